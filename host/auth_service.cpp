@@ -68,7 +68,7 @@ void GiveNewTokens(Player& player, Answer& answer) {
     player.lobbyToken = RandomSecret();
     player.returnToken = RandomSecret();
     answer.HashKey = player.lobbyToken;
-    answer.SKey = player.returnToken;
+    answer.SetSessionKey(player.returnToken);
 }
 
 // Returns the device id from the connection's URL, or "". This id only tells devices apart, for the limits
@@ -97,9 +97,8 @@ std::vector<GuessLimit> GuessLimitsFor(const Connection& connection, const Accou
 // Adds to an answer the key and the token, which the client has to send when it enters the lobby.
 template <class Answer>
 void AddLobbyCredentials(Answer& answer, const Player& player) {
-    const std::string &playerKey = player.account.secretKey, &signInToken = player.sessionToken;
-    answer.UKey = playerKey;
-    answer.XjToken = signInToken;
+    answer.SetUserKey(player.account.secretKey);
+    answer.XjToken = player.sessionToken;
     answer.XjExpire = kTokenLifetime;  // seconds
 }
 
@@ -140,11 +139,11 @@ Account AuthService::CreateGuestAccount(const Connection& connection, const std:
 
 // Tells a client whether its device has an account.
 ANS_CHECK_EXIST_GUEST AuthService::CheckGuest(Connection&, const REQ_CHECK_EXIST_GUEST& request) {
-    const std::string& device = request.UDID;
+    const std::string& device = request.DeviceId();
     CheckDeviceId(device);
     ANS_CHECK_EXIST_GUEST answer;
     if (const auto account = server_.accounts.FindByDevice(device))
-        answer.UKey = account->secretKey;
+        answer.SetUserKey(account->secretKey);
     else
         answer.RS = eRtn_DB_Failed_Not_Exist_UDID;  // result code
     return answer;
@@ -153,12 +152,12 @@ ANS_CHECK_EXIST_GUEST AuthService::CheckGuest(Connection&, const REQ_CHECK_EXIST
 // Creates an account for a device. If it has one already, the answer contains that, so that a repeated
 // request does no harm.
 ANS_CREATE_GUEST AuthService::CreateGuest(Connection& connection, const REQ_CREATE_GUEST& request) {
-    const std::string& device = request.UDID;
+    const std::string& device = request.DeviceId();
     CheckDeviceId(device);
     auto account = server_.accounts.FindByDevice(device);
     if (!account) account = CreateGuestAccount(connection, device);
     ANS_CREATE_GUEST answer;
-    answer.UKey = account->secretKey;
+    answer.SetUserKey(account->secretKey);
     answer.Token = RandomSecret();
     return answer;
 }
@@ -166,10 +165,9 @@ ANS_CREATE_GUEST AuthService::CreateGuest(Connection& connection, const REQ_CREA
 // Signs a guest in. The answer contains his key and a token, which his client has to send when it enters the
 // lobby.
 ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& connection, const REQ_GUEST_LOGIN& request) {
-    const std::string& device = request.UDID;
-    const PlayerPtr player = server_.players.SignIn(connection, FindGuestOrRefuse(device));
+    const PlayerPtr player = server_.players.SignIn(connection, FindGuestOrRefuse(request.DeviceId()));
     ANS_GUEST_LOGIN answer;
-    answer.UKey = player->account.secretKey;
+    answer.SetUserKey(player->account.secretKey);
     answer.Token = player->sessionToken;
     return answer;
 }
@@ -177,7 +175,7 @@ ANS_GUEST_LOGIN AuthService::SignInGuest(Connection& connection, const REQ_GUEST
 // ---- guests whose id comes from an app store or another provider ----
 
 ANS_IS_EXISTED_ACCOUNT AuthService::HasProviderAccount(Connection&, const REQ_IS_EXISTED_ACCOUNT& request) {
-    const std::string& providerId = request.UUID;
+    const std::string& providerId = request.DeviceId();
     CheckDeviceId(providerId);
     ANS_IS_EXISTED_ACCOUNT answer;
     answer.existed = server_.accounts.FindByDevice(providerId).has_value();
@@ -188,19 +186,18 @@ ANS_IS_EXISTED_ACCOUNT AuthService::HasProviderAccount(Connection&, const REQ_IS
 // Unlike CreateGuest(), refuses an id that has an account.
 ANS_AUTH_CREATE_ACCOUNT AuthService::CreateByProviderId(Connection& connection,
                                                         const REQ_AUTH_CREATE_ACCOUNT& request) {
-    const std::string& providerId = request.UUID;
+    const std::string& providerId = request.DeviceId();
     CheckDeviceId(providerId);
     if (server_.accounts.FindByDevice(providerId)) throw RequestError{eRtn_DB_ALREADY_EXISTED_ACCOUNT};
     ANS_AUTH_CREATE_ACCOUNT answer;
-    answer.UKey = CreateGuestAccount(connection, providerId).secretKey;
+    answer.SetUserKey(CreateGuestAccount(connection, providerId).secretKey);
     answer.StoreType = request.StoreType;
     return answer;
 }
 
 ANS_SET_NICK AuthService::SetNameByProviderId(Connection&, const REQ_SET_NICK& request) {
-    const std::string &providerId = request.UUID, &name = request.NN;
-    Account account = FindGuestOrRefuse(providerId);
-    SetFirstName(account, name);
+    Account account = FindGuestOrRefuse(request.DeviceId());
+    SetFirstName(account, request.Nickname());
     return {};
 }
 
@@ -208,13 +205,12 @@ ANS_SET_NICK AuthService::SetNameByProviderId(Connection&, const REQ_SET_NICK& r
 // contains the tokens for the next steps: one to enter the lobby, and one to return from there to the list of
 // channels. A guest without a nickname is refused with a result code that makes the client ask for one.
 ANS_LOGIN_AUTH AuthService::SignInByProviderId(Connection& connection, const REQ_LOGIN_AUTH& request) {
-    const std::string& providerId = request.UUID;
-    Account account = FindGuestOrRefuse(providerId);
+    Account account = FindGuestOrRefuse(request.DeviceId());
     if (account.name.empty()) throw RequestError{eRtn_Account_Has_No_Nick};
     const PlayerPtr player = server_.players.SignIn(connection, std::move(account));
     ANS_LOGIN_AUTH answer;
-    answer.UKey = player->account.secretKey;  // identifies the player
-    answer.NN = player->account.name;         // nickname
+    answer.SetUserKey(player->account.secretKey);
+    answer.SetNickname(player->account.name);
     GiveNewTokens(*player, answer);
     return answer;
 }
@@ -248,7 +244,7 @@ bool AuthService::IsPasswordCorrect(Connection& connection, const std::string& e
 
 // Returns false if the password is wrong, or if there were too many wrong ones: see GuessLimitsFor().
 bool AuthService::CheckPassword(Connection& connection, const Account& account, const REQ_XJ_AUTH& request) {
-    const std::string &password = request.PW, &email = request.Email;
+    const std::string &password = request.Password(), &email = request.Email;
     RateLimiter& rateLimiter = server_.rateLimiter;
     const std::vector<GuessLimit> limits = GuessLimitsFor(connection, account);
     for (const GuessLimit& limit : limits)
@@ -312,7 +308,7 @@ void AuthService::RequireValidNewAccount(const std::string& email, const std::st
 
 // Creates an account with an email address, a password and a nickname, and signs the player in.
 ANS_XJ_REGISTER AuthService::Register(Connection& connection, const REQ_XJ_REGISTER& request) {
-    const std::string &email = request.Email, &password = request.PW, &name = request.NN;
+    const std::string &email = request.Email, &password = request.Password(), &name = request.Nickname();
     const std::string rateLimitKey = "new accounts from " + connection.address;
     RequireValidNewAccount(email, password, name);
     if (!server_.rateLimiter.IsAllowed(kNewAccountLimit, rateLimitKey))
@@ -361,7 +357,7 @@ ANS_XJ_BIND_USER_INFO AuthService::BindUserInfo(Connection&, const REQ_XJ_BIND_U
 ANS_XJ_AUTH_ENTER AuthService::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
     player.lobbyToken = RandomSecret();
     ANS_XJ_AUTH_ENTER answer;
-    answer.NN = player.account.name;     // nickname
+    answer.SetNickname(player.account.name);
     answer.HashKey = player.lobbyToken;  // needed to enter the lobby
     const bool hasName = !player.account.name.empty();
     if (!hasName) answer.RS = eRtn_Account_Has_No_Nick;  // result code
@@ -369,15 +365,13 @@ ANS_XJ_AUTH_ENTER AuthService::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
 }
 
 ANS_XJ_SET_NICKNAME AuthService::SetName(Player& player, const REQ_XJ_SET_NICKNAME& request) {
-    const std::string& name = request.NN;
-    SetFirstName(player.account, name);
+    SetFirstName(player.account, request.Nickname());
     return {};
 }
 
 // Changes the name of a player who is in the lobby, and tells friends and the other players in his room.
 ANS_XJ_SET_NICKNAME AuthService::Rename(Player& player, const REQ_XJ_SET_NICKNAME& request) {
-    const std::string& newName = request.NN;
-    ChangeName(player.account, newName);
+    ChangeName(player.account, request.Nickname());
     server_.players.onRenamed(player);
     if (Room* const room = player.room) {
         room->BroadcastUserInfo(player);
@@ -400,7 +394,7 @@ void AuthService::ChangeName(Account& account, const std::string& name) {
 
 ANS_GAME_CHANNEL_LIST AuthService::ListChannels(Player& player, const REQ_GAME_CHANNEL_LIST&) {
     ANS_GAME_CHANNEL_LIST answer;
-    answer.ChList = Channels(player);
+    answer.SetChannels(Channels(player));
     return answer;
 }
 
@@ -428,12 +422,12 @@ PlayerPtr AuthService::FindReturningPlayerOrRefuse(const std::string& playerKey,
 // steps of his client.
 ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnToChannelList(Connection& connection,
                                                          const REQ_CHANNEL_MOVER_ENTRY& request) {
-    const std::string &playerKey = request.UKey, &returnToken = request.SKey;
+    const std::string &playerKey = request.UKey, &returnToken = request.SessionKey();
     const PlayerPtr player = FindReturningPlayerOrRefuse(playerKey, returnToken);
     player->returnDeadline = 0;  // the player can't return again before his next visit of the lobby
     server_.players.SetConnection(connection, Hub::Auth, player);
     ANS_CHANNEL_MOVER_ENTRY answer;
-    answer.ChList = Channels(*player);
+    answer.SetChannels(Channels(*player));
     GiveNewTokens(*player, answer);
     return answer;
 }
@@ -441,10 +435,11 @@ ANS_CHANNEL_MOVER_ENTRY AuthService::ReturnToChannelList(Connection& connection,
 // Returns the channels that the player can choose: the local servers have a single one, which is the lobby.
 std::vector<ChannelInfo> AuthService::Channels(const Player& player) const {
     ChannelInfo channel;
-    channel.SvrGroup = channel.ChNum = 1;
-    channel.ChName = server_.tables.LocalisedText(text_id::kChannelName, player.language);
+    channel.SvrGroup = 1;
+    channel.SetNumber(1);
+    channel.SetName(server_.tables.LocalisedText(text_id::kChannelName, player.language));
     channel.LobbyURL = channel.GameURL = channel.ChatURL = server_.hubUrl;
-    channel.CCU = server_.players.CountInLobby();  // number of players
+    channel.SetPlayerCount(server_.players.CountInLobby());
     return {channel};
 }
 

@@ -12,7 +12,7 @@ namespace host {
 
 namespace {
 
-// UPDATE_USER_CHAT::CT
+// UPDATE_USER_CHAT::Type()
 enum ChatType : int { kLobbyChat, kRoomChat, kTeamChat, kClanChat, kWhisper, kSystemMessage };
 // Players can send all types but the last one.
 bool CanPlayersSend(int chatType) { return chatType >= kLobbyChat && chatType < kSystemMessage; }
@@ -75,7 +75,7 @@ ChatService::ChatService(ServerContext& server, Methods& methods) : server_(serv
 }
 
 ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& connection, const REQ_LOBBY_CHAT_LOGIN& request) {
-    const std::string &playerKey = request.UKey, &name = request.NN;
+    const std::string &playerKey = request.UKey, &name = request.Nickname();
     JoinHub(server_.players, connection, Hub::Chat, playerKey, name);
     return {};
 }
@@ -85,7 +85,7 @@ ANS_LOBBY_CHAT_LOGIN ChatService::LogIn(Connection& connection, const REQ_LOBBY_
 // leaves the room on the game hub.
 ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING_ROOM& request) {
     constexpr int kNoRoom = -2;
-    const int roomNumber = request.RN;
+    const int roomNumber = request.RoomNumber();
     if (roomNumber == kNoRoom) return {};
     const bool isInThatRoom = player.room && player.room->info.RN == roomNumber;  // number of his room
     if (!isInThatRoom) throw RequestError{eRtn_Room_Not_Your_Room};
@@ -104,9 +104,7 @@ PlayerPtr ChatService::FindOnlineByName(const std::string& name) {
 // Returns the players who get a chat message, depending on its type. The sender can be among them:
 // Deliver() leaves him out.
 std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDATE_USER_CHAT& message) {
-    const int chatType = message.CT;
-    const std::string& receiverName = message.UN;  // only used if the message is whispered
-    switch (chatType) {
+    switch (message.Type()) {
         case kLobbyChat:
             return PlayersInLobby(server_.players);
         case kRoomChat:
@@ -116,7 +114,7 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
         case kClanChat:
             return OnlineClanMembers(server_, sender);
         case kWhisper:
-            if (const PlayerPtr receiver = FindOnlineByName(receiverName)) return {receiver};
+            if (const PlayerPtr receiver = FindOnlineByName(message.ReceiverName())) return {receiver};
             return {};
         default:
             return {};
@@ -128,13 +126,12 @@ std::vector<PlayerPtr> ChatService::ReceiversOf(const Player& sender, const UPDA
 // for messages to the same ones: see ServerContext::TryCountMessageTo().
 std::string ChatService::RateLimitKeyForReceivers(const Player& sender,
                                                   const UPDATE_USER_CHAT& message) const {
-    const int chatType = message.CT;
-    const std::string& receiverName = message.UN;  // only used if the message is whispered
+    const int chatType = message.Type();
     std::int64_t number = 0;
     if (sender.room && (chatType == kRoomChat || chatType == kTeamChat))
         number = sender.room->Number();
     else if (chatType == kWhisper)
-        number = server_.accounts.FindIdByName(receiverName).value_or(0);
+        number = server_.accounts.FindIdByName(message.ReceiverName()).value_or(0);
     return std::to_string(chatType) + " " + std::to_string(number);
 }
 
@@ -144,9 +141,9 @@ void ChatService::Deliver(const Player& sender, const UPDATE_USER_CHAT& message,
                           const std::vector<PlayerPtr>& receivers) {
     const auto blockers = IdsOfPlayersWhoBlocked(sender.account.id, server_.friends);
     SYNC_USER_CHAT push;
-    push.CT = message.CT;           // type of chat
-    push.NN = sender.account.name;  // sender
-    push._msg = message._msg;       // text
+    push.SetType(message.Type());
+    push.SetSenderName(sender.account.name);
+    push.SetText(message.Text());
     for (const PlayerPtr& receiver : receivers)
         if (receiver.get() != &sender && !blockers.contains(receiver->account.id))
             receiver->Send(Hub::Chat, push);
@@ -161,24 +158,25 @@ void ChatService::ReportMissingReceiver(Player& sender, const std::string& recei
 // Sends a player's chat message to its receivers. If he sends too many messages, or whispers to somebody who
 // isn't there, he gets a system message instead. Invalid messages are dropped.
 void ChatService::SendChatMessage(Player& sender, const UPDATE_USER_CHAT& message) {
-    const std::string &text = message._msg, &receiverName = message.UN;
-    const int chatType = message.CT;
+    const std::string& text = message.Text();
+    const int chatType = message.Type();
     const bool isValid = CanPlayersSend(chatType) && !IsBlank(text) && Utf16Length(text) <= kMaxMessageLength;
     if (!isValid) return;
     const bool isWithinRateLimit = server_.TryCountMessageTo(RateLimitKeyForReceivers(sender, message),
                                                              sender, kChatRateLimit, "chat messages");
     if (!isWithinRateLimit) return SendSystemMessage(sender, kTooManyMessagesTextId, kShownWaitingTime);
     const std::vector<PlayerPtr> receivers = ReceiversOf(sender, message);
-    if (chatType == kWhisper && receivers.empty()) return ReportMissingReceiver(sender, receiverName);
+    if (chatType == kWhisper && receivers.empty())
+        return ReportMissingReceiver(sender, message.ReceiverName());
     Deliver(sender, message, receivers);
 }
 
 // Tells a player why his message wasn't sent. `argument` is inserted into the text.
 void ChatService::SendSystemMessage(Player& player, int textId, const std::string& argument) {
     SYNC_USER_CHAT push;
-    push.CT = kSystemMessage;  // type of chat
-    push._msg =
-        server_.tables.LocalisedText(text_id::WithArgument(text_id::IdOf(textId), argument), player.language);
+    push.SetType(kSystemMessage);
+    push.SetText(server_.tables.LocalisedText(text_id::WithArgument(text_id::IdOf(textId), argument),
+                                              player.language));
     player.Send(Hub::Chat, push);
 }
 

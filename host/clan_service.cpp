@@ -20,11 +20,10 @@ constexpr std::size_t kMembersPerPage = 50, kMaxApplicants = 50;
 constexpr RateLimit kApplicationLimit{.burst = 20, .secondsPerUse = 30};  // each one causes several mails
 
 // The values of some fields in messages.
-enum ClanState : int { kApplied = 0, kJoined = 1, kNoClan = 100 };  // ANS_CLAN_INFO::S
-enum JoinType : int { kOpen, kOnApproval };                         // ClanInfo::JT
-constexpr int kSearchByName = 0;                                    // REQ_CLAN_SEARCH::ST
-constexpr int kListApplicants = 0;                                  // REQ_CLAN_MEMBER_LIST::T
-constexpr int kReject = 0;                                          // REQ_CLAN_JOIN_ACCEPT::T
+enum ClanState : int { kApplied = 0, kJoined = 1, kNoClan = 100 };  // ANS_CLAN_INFO::JoinStatus()
+enum JoinType : int { kOpen, kOnApproval };                         // ClanInfo::JoinType()
+constexpr int kSearchByName = 0;                                    // REQ_CLAN_SEARCH::SearchType()
+constexpr int kListApplicants = 0;                                  // REQ_CLAN_MEMBER_LIST::ListType()
 
 // Ids of the titles of clan mails. The text of each mail has the next id.
 enum MailTitle : int {
@@ -45,10 +44,7 @@ bool IsValidName(const std::string& name) {
 // The field of the message is unsigned, so that only the upper limit has to be checked.
 bool IsValidJoinPolicy(int value) { return value <= kOnApproval; }
 
-bool IsClanFull(const ClanInfo& clan) {
-    const int members = clan.MC, maxMembers = clan.MMC;
-    return members >= maxMembers;
-}
+bool IsClanFull(const ClanInfo& clan) { return clan.MemberCount() >= clan.MaxMembers(); }
 
 int MaxOfficers(int clanLevel) {
     if (clanLevel < 3) return 2;
@@ -65,7 +61,7 @@ ClanService::ClanService(ServerContext& server, Methods& methods) : server_(serv
 }
 
 ANS_LOGIN ClanService::LogIn(Connection& connection, const REQ_LOGIN& request) {
-    const std::string &playerKey = request.UKey, &name = request.NN;
+    const std::string &playerKey = request.UKey, &name = request.Nickname();
     Player& player = JoinHub(server_.players, connection, Hub::Clan, playerKey, name);
     server_.TryChangeAccount(player, "can't save when a clan member was last seen",
                              [&] { server_.clans.SetLastSeen(player.account.id, server_.UnixTime()); });
@@ -77,32 +73,31 @@ ANS_LOGIN ClanService::LogIn(Connection& connection, const REQ_LOGIN& request) {
 // Describes the clan that the player belongs to, or has applied to.
 ANS_CLAN_INFO ClanService::Info(Player& player, const REQ_CLAN_INFO&) {
     ANS_CLAN_INFO answer;
-    auto& membershipState = answer.S;
-    membershipState = kNoClan;
+    answer.SetJoinStatus(kNoClan);
     const auto membership = server_.clans.MembershipOf(player.account.id);
     if (!membership) return answer;
-    membershipState = membership->IsMember() ? kJoined : kApplied;
-    answer.ci = server_.clans.FindById(membership->clanId).value_or(ClanInfo());  // the clan
-    answer.cm = MakeMemberInfo(player, *membership).value();                      // the player as a member
+    answer.SetJoinStatus(membership->IsMember() ? kJoined : kApplied);
+    answer.SetClan(server_.clans.FindById(membership->clanId).value_or(ClanInfo()));
+    answer.SetMember(MakeMemberInfo(player, *membership).value());
     if (membership->IsMember()) server_.missions.AddProgress(player, {{eMissionConditionType::eClan}});
     return answer;
 }
 
 ANS_RECOMMEND_CLAN_LIST ClanService::Recommend(Player&, const REQ_RECOMMEND_CLAN_LIST&) {
     ANS_RECOMMEND_CLAN_LIST answer;
-    answer.cl = server_.clans.ListClansWithSpace();  // the clans
+    answer.SetClans(server_.clans.ListClansWithSpace());
     return answer;
 }
 
 // Finds a clan by its name, or by that of its leader.
 ANS_CLAN_SEARCH ClanService::Search(Player&, const REQ_CLAN_SEARCH& request) {
-    const std::string& searchText = request.SS;
-    const bool isByName = request.ST == kSearchByName;  // type of search
+    const std::string& searchText = request.SearchText();
+    const bool isByName = request.SearchType() == kSearchByName;
     const auto found =
         isByName ? server_.clans.FindByName(searchText) : server_.clans.FindByLeader(searchText);
     if (!found) throw RequestError{eRtn_DB_Clan_Dont_Exist};
     ANS_CLAN_SEARCH answer;
-    answer.ci = *found;  // the clan
+    answer.SetClan(*found);
     return answer;
 }
 
@@ -118,16 +113,14 @@ void ClanService::CheckIsInNoClan(const Player& player) {
 // Throws if a new clan can't have this name, description, emblem or join policy. Only the name is checked for
 // forbidden words.
 void ClanService::CheckNewClan(const REQ_CLAN_CREATE& request) {
-    const std::string &name = request.CN, &description = request.DSC;
-    const int joinPolicy = request.JT;
-    const ClanMarkInfo& emblem = request.MI;
-    const int symbol = emblem.M, background = emblem.BG, frame = emblem.F;
+    const std::string &name = request.Name(), &description = request.Description();
+    const ClanMarkInfo& emblem = request.Mark();
     const std::size_t descriptionLength = Utf16Length(description);
     const bool isNameValid = IsValidName(name) && !server_.tables.IsForbiddenName(name);
     const bool isDescriptionValid =
         descriptionLength >= kMinDescriptionLength && descriptionLength <= kMaxDescriptionLength;
-    const bool hasEmblem = symbol && background && frame;
-    if (!isNameValid || !isDescriptionValid || !hasEmblem || !IsValidJoinPolicy(joinPolicy))
+    const bool hasEmblem = emblem.Symbol() && emblem.Background() && emblem.Frame();
+    if (!isNameValid || !isDescriptionValid || !hasEmblem || !IsValidJoinPolicy(request.JoinType()))
         throw RequestError{eRtn_NameInvalid};  // the other parts have no result code of their own
     if (server_.clans.IsNameTaken(name)) throw RequestError{eRtn_Clan_Name_Already_Use};
 }
@@ -141,7 +134,7 @@ ANS_CLAN_CREATE ClanService::Create(Player& player, const REQ_CLAN_CREATE& reque
         const std::int64_t now = server_.UnixTime();
         const std::int64_t clanId = server_.clans.Create(request, now);
         server_.clans.AddMember(player.account.id, clanId, kLeader, now);
-        answer.CU = ClanKey(clanId);  // key of the new clan
+        answer.SetClanKey(ClanKey(clanId));
     });
     return answer;
 }
@@ -158,21 +151,20 @@ Clans::Info ClanService::RequireJoinableClan(const Player& player, std::int64_t 
 // Lets a player join a clan, or apply to it. Players join an open clan at once. Other clans get an
 // application, which their leader or an officer accepts or rejects.
 ANS_CLAN_JOIN ClanService::Join(Player& player, const REQ_CLAN_JOIN& request) {
-    const std::int64_t clanId = ClanIdFromKey(request.CU), playerId = player.account.id;
+    const std::int64_t clanId = ClanIdFromKey(request.ClanKey()), playerId = player.account.id;
     const ClanInfo clan = RequireJoinableClan(player, clanId);
-    const std::string &clanKey = clan.CU, &clanName = clan.CN;
-    const auto joinPolicy = clan.JT;  // whether the clan is open, or approves new members
+    const int joinPolicy = clan.JoinType();  // whether the clan is open, or approves new members
     const bool isWithinRateLimit =
-        server_.TryCountMessageTo(clanKey, player, kApplicationLimit, "clan applications");
+        server_.TryCountMessageTo(clan.Key(), player, kApplicationLimit, "clan applications");
     if (!isWithinRateLimit) throw RequestError{eRtn_DB_Too_Many_Request};
 
     server_.clans.RemoveApplicant(playerId);  // withdraws his application to another clan
     if (joinPolicy == kOpen)
         server_.clans.AddMember(playerId, clanId, kMember, server_.UnixTime());
     else
-        AddApplicant(player, clanId, clanName);
+        AddApplicant(player, clanId, clan.Name());
     ANS_CLAN_JOIN answer;
-    answer.JT = joinPolicy;  // tells the client whether the player has joined, or waits for approval
+    answer.SetJoinType(joinPolicy);  // tells the client whether the player has joined, or waits for approval
     return answer;
 }
 
@@ -204,9 +196,8 @@ ANS_CLAN_JOIN_CANCEL ClanService::CancelJoin(Player& player, const REQ_CLAN_JOIN
 // Removes a member from the clan: the player himself, or another member, who must have a lower rank. The
 // leader can't leave.
 ANS_CLAN_LEAVE ClanService::LeaveOrRemove(Player& player, const REQ_CLAN_LEAVE& request) {
-    const std::string& memberKey = request.MU;
     const ClanMembership ownMembership = RequireClanRank(player, kMember);
-    const ClanMembership removed = FindMemberOrApplicant(player, memberKey, ownMembership.clanId);
+    const ClanMembership removed = FindMemberOrApplicant(player, request.PlayerKey(), ownMembership.clanId);
     const bool leavesHimself = removed.accountId == ownMembership.accountId;
     if (leavesHimself && ownMembership.rank == kLeader) throw RequestError{eRtn_DB_Clan_Dont_Leave};
     if (!leavesHimself && removed.rank >= ownMembership.rank) throw RequestError{eRtn_DB_Clan_Dont_Have_Auth};
@@ -277,16 +268,15 @@ std::optional<clan::ClanMember> ClanService::MakeMemberInfo(const Player& viewer
     if (!account) return std::nullopt;
     const int experience = account->Balance(eFixedItem::Exp);
     clan::ClanMember message;
-    message.Idx = member.joinNumber;  // orders the members
-    message.UKey =
-        Player::KeyShownTo(viewer, member.accountId);  // only the player himself gets his secret key
-    message.NN = account->name;
-    message.P = experience;  // a member's points are his experience
-    message.TE = experience;
-    message.G = member.IsApplicant() ? kMember : member.rank;  // clients know no rank for applicants
-    message.JD = FormatDay(member.joinedAt);
-    message.VD = FormatDay(member.lastSeen);  // day of the last visit
-    message.CMC = member.matches;
+    message.SetListNumber(member.joinNumber);
+    // Only the player himself gets his secret key.
+    message.SetPlayerKey(Player::KeyShownTo(viewer, member.accountId));
+    message.SetNickname(account->name);
+    message.SetExperience(experience);
+    message.SetGrade(member.IsApplicant() ? kMember : member.rank);  // clients know no rank for applicants
+    message.SetJoinDay(FormatDay(member.joinedAt));
+    message.SetLastVisitDay(FormatDay(member.lastSeen));
+    message.SetMatchCount(member.matches);
     return message;
 }
 
@@ -294,8 +284,9 @@ std::optional<clan::ClanMember> ClanService::MakeMemberInfo(const Player& viewer
 // applied. The page begins after the last member that the client has got. Only leaders and officers can see
 // the applicants.
 ANS_CLAN_MEMBER_LIST ClanService::ListMembers(Player& player, const REQ_CLAN_MEMBER_LIST& request) {
-    const bool listsApplicants = request.T == kListApplicants;  // type of list
-    const std::int64_t lastSentJoinNumber = request.LI;         // the last member that the client has got
+    const bool listsApplicants = request.ListType() == kListApplicants;
+    const std::int64_t lastSentJoinNumber =
+        request.LastListNumber();  // the last member that the client has got
     const int requiredRank = listsApplicants ? kOfficer : kMember;
     const ClanMembership ownMembership = RequireClanRank(player, requiredRank);
     const std::vector<ClanMembership> members = listsApplicants
@@ -309,19 +300,18 @@ ANS_CLAN_MEMBER_LIST ClanService::ListMembers(Player& player, const REQ_CLAN_MEM
         if (memberInfo) page.push_back(*memberInfo);  // otherwise his account can't be read
     }
     ANS_CLAN_MEMBER_LIST answer;
-    answer.ml = std::move(page);  // the members
+    answer.SetMembers(std::move(page));
     return answer;
 }
 
 // Finds a member of the player's clan by name. The answer is empty if there is none.
 ANS_CLAN_FIND_MEMBER ClanService::FindMember(Player& player, const REQ_CLAN_FIND_MEMBER& request) {
-    const std::string& memberName = request.NN;
     const ClanMembership ownMembership = RequireClanRank(player, kMember);
-    const auto account = server_.accounts.FindIdByName(memberName);
+    const auto account = server_.accounts.FindIdByName(request.Nickname());
     const auto found = account ? server_.clans.MembershipOf(*account) : std::nullopt;
     const bool isInOwnClan = found && found->clanId == ownMembership.clanId && found->IsMember();
     ANS_CLAN_FIND_MEMBER answer;
-    if (isInOwnClan) answer.mu = MakeMemberInfo(player, *found).value();  // the member
+    if (isInOwnClan) answer.SetMember(MakeMemberInfo(player, *found).value());
     return answer;
 }
 
@@ -336,20 +326,17 @@ ClanMembership ClanService::RequireApplicant(const Player& player, const std::st
 // Accepts or rejects a player who has applied to the clan, as its leader or an officer has decided. The
 // applicant gets a mail.
 ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CLAN_JOIN_ACCEPT& request) {
-    const std::string& applicantKey = request.MU;
-    const bool isRejected = request.T == kReject;  // the decision
     const ClanMembership ownMembership = RequireClanRank(player, kOfficer);
-    const ClanMembership applicant = RequireApplicant(player, applicantKey, ownMembership.clanId);
+    const ClanMembership applicant = RequireApplicant(player, request.PlayerKey(), ownMembership.clanId);
     const ClanInfo clan = server_.clans.FindById(ownMembership.clanId).value();
-    const std::string& clanName = clan.CN;
-    if (isRejected) {
+    if (!request.IsAccepted()) {
         server_.clans.RemoveApplicant(applicant.accountId);
-        SendClanMail(applicant.accountId, clanName, kApplicationRejected);
+        SendClanMail(applicant.accountId, clan.Name(), kApplicationRejected);
         return {};
     }
     if (IsClanFull(clan)) throw RequestError{eRtn_DB_Clan_User_Max};
     server_.clans.AcceptApplicant(applicant.accountId);
-    SendClanMail(applicant.accountId, clanName, kApplicationAccepted);
+    SendClanMail(applicant.accountId, clan.Name(), kApplicationAccepted);
     return {};
 }
 
@@ -357,7 +344,7 @@ ANS_CLAN_JOIN_ACCEPT ClanService::DecideApplication(Player& player, const REQ_CL
 void ClanService::RequireFreeOfficerPlace(std::int64_t clanId) {
     const auto members = server_.clans.MembersOf(clanId);
     const auto officers = std::ranges::count(members, kOfficer, &ClanMembership::rank);
-    const int clanLevel = server_.clans.FindById(clanId)->L;
+    const int clanLevel = server_.clans.FindById(clanId)->Level();
     if (officers >= MaxOfficers(clanLevel)) throw RequestError{eRtn_DB_Clan_SubReader_Count_Over};
 }
 
@@ -365,10 +352,9 @@ void ClanService::RequireFreeOfficerPlace(std::int64_t clanId) {
 // becomes a normal member himself.
 ANS_CLAN_CHANGE_MEMBER_GRADE ClanService::ChangeRank(Player& player,
                                                      const REQ_CLAN_CHANGE_MEMBER_GRADE& request) {
-    const std::string& memberKey = request.MU;
-    const int newRank = request.MG;
+    const int newRank = request.Grade();
     const ClanMembership ownMembership = RequireClanRank(player, kLeader);
-    const ClanMembership target = FindMemberOrApplicant(player, memberKey, ownMembership.clanId);
+    const ClanMembership target = FindMemberOrApplicant(player, request.MemberKey(), ownMembership.clanId);
     const bool isValidRank = newRank == kMember || newRank == kOfficer || newRank == kLeader;
     const bool isOtherMember = target.IsMember() && target.accountId != ownMembership.accountId;
     if (!isValidRank || !isOtherMember) throw RequestError{eRtn_DB_Clan_Dont_Have_Auth};

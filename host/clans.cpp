@@ -85,19 +85,19 @@ ClanInfo ReadClan(const Database::Row& row) {
     const auto byte = [&](Column column) { return static_cast<std::uint8_t>(row.Number(column)); };
     const int won = number(WonMatches), lost = number(LostMatches), points = number(Points);
     ClanInfo clan;
-    clan.CU = ClanKey(row.Number(Id));
-    clan.CN = row.Text(Name);
-    clan.DSC = row.Text(Description);
-    clan.JT = byte(JoinType);
-    clan.MI = {byte(Symbol), byte(Background), byte(Frame)};  // emblem
-    clan.DD = FormatDay(row.Number(FoundedAt));
-    clan.MC = number(MemberCount);
-    clan.MMC = kMaxMembers;
-    clan.MN = row.Text(LeaderName);
-    clan.CCR = {.CC = won + lost, .WC = won, .LC = lost};  // matches: all, won, lost
-    clan.CP = points;
-    clan.CR = number(LeaderboardRank);
-    clan.L = std::min(1 + points / kPointsPerLevel, kMaxLevel);  // level
+    clan.SetKey(ClanKey(row.Number(Id)));
+    clan.SetName(row.Text(Name));
+    clan.SetDescription(row.Text(Description));
+    clan.SetJoinType(byte(JoinType));
+    clan.SetMark({byte(Symbol), byte(Background), byte(Frame)});
+    clan.SetFoundingDay(FormatDay(row.Number(FoundedAt)));
+    clan.SetMemberCount(number(MemberCount));
+    clan.SetMaxMembers(kMaxMembers);
+    clan.SetLeaderName(row.Text(LeaderName));
+    clan.SetMatches(won, lost);
+    clan.SetPoints(points);
+    clan.SetRank(number(LeaderboardRank));
+    clan.SetLevel(std::min(1 + points / kPointsPerLevel, kMaxLevel));
     return clan;
 }
 
@@ -202,10 +202,10 @@ std::vector<ClanMembership> Clans::ReadMemberships(std::int64_t clanId, bool are
 
 // Adds a clan without members to the database, and returns its id, with which the caller can add the leader.
 std::int64_t Clans::Create(const REQ_CLAN_CREATE& request, std::int64_t now) {
-    const std::string &name = request.CN, &description = request.DSC;
-    const std::int64_t joinPolicy = request.JT;
-    const ClanMarkInfo& emblem = request.MI;
-    const std::int64_t symbol = emblem.M, background = emblem.BG, frame = emblem.F;
+    const std::string &name = request.Name(), &description = request.Description();
+    const std::int64_t joinPolicy = request.JoinType();
+    const ClanMarkInfo& emblem = request.Mark();
+    const std::int64_t symbol = emblem.Symbol(), background = emblem.Background(), frame = emblem.Frame();
     database_.Run(
         "INSERT INTO clan (name, plain_name, text, join_type, symbol, background, frame, made)"
         " VALUES (?, ?, ?, ?, ?, ?, ?, ?)",

@@ -40,7 +40,7 @@ FriendService::FriendService(ServerContext& server, Methods& methods) : server_(
 }
 
 ANS_LOGIN FriendService::LogIn(Connection& connection, const REQ_LOGIN& request) {
-    const std::string &playerKey = request.UKey, &name = request.NN;
+    const std::string &playerKey = request.UKey, &name = request.Nickname();
     JoinHub(server_.players, connection, Hub::Buddy, playerKey, name);
     return {};
 }
@@ -61,7 +61,7 @@ ANS_BUDDY_LIST FriendService::ListContacts(Player& player, const REQ_BUDDY_LIST&
         contacts.insert(contacts.end(), recommended.begin(), recommended.end());
     }
     ANS_BUDDY_LIST answer;
-    answer.bi = std::move(contacts);
+    answer.SetPlayers(std::move(contacts));
     return answer;
 }
 
@@ -79,32 +79,27 @@ std::int64_t FriendService::FindOtherPlayer(const Player& player, const std::str
 std::optional<QivBuddyInfo> FriendService::MakeBuddyInfo(std::int64_t accountId, eBuddyState relation) {
     const auto account = server_.accounts.FindById(accountId);
     if (!account) return std::nullopt;
-    const std::string& nickname = account->name;
-    const eUserState onlineState = OnlineStateOf(accountId);
-    const int level = server_.tables.LevelForExperience(account->Balance(eFixedItem::Exp));
     QivBuddyInfo info;
-    info.UKey = PublicKey(accountId);  // the other player's own key is secret
-    info.NN = nickname;
-    info.BS = relation;
-    info.US = onlineState;
-    info.E = level;
+    info.SetPlayerKey(PublicKey(accountId));  // the other player's own key is secret
+    info.SetNickname(account->name);
+    info.SetList(relation);
+    info.SetOnlineState(OnlineStateOf(accountId));
+    info.SetLevel(server_.tables.LevelForExperience(account->Balance(eFixedItem::Exp)));
     return info;
 }
 
 ANS_FIND_BUDDY FriendService::FindPlayer(Player& player, const REQ_FIND_BUDDY& request) {
-    const std::string& name = request.NN;
-    const std::int64_t found = FindOtherPlayer(player, name);
+    const std::int64_t found = FindOtherPlayer(player, request.Nickname());
     ANS_FIND_BUDDY answer;
     const eBuddyState state = server_.friends.StateOf(player.account.id, found);
-    answer.bi = MakeBuddyInfo(found, state).value();  // the player who was found
+    answer.SetPlayer(MakeBuddyInfo(found, state).value());
     return answer;
 }
 
 ANS_BUDDY_PROFILE_INFO FriendService::Profile(Player& player, const REQ_BUDDY_PROFILE_INFO& request) {
-    const std::string& name = request.NN;
-    const std::int64_t found = FindOtherPlayer(player, name);
+    const std::int64_t found = FindOtherPlayer(player, request.Nickname());
     ANS_BUDDY_PROFILE_INFO answer;
-    answer.userlog = server_.PublicProfileOf(server_.accounts.FindById(found).value());
+    answer.SetProfile(server_.PublicProfileOf(server_.accounts.FindById(found).value()));
     return answer;
 }
 
@@ -155,7 +150,7 @@ std::vector<QivBuddyInfo> FriendService::RecommendPlayers(Player& player) {
 ANS_REFRESH_RECOMMEND_FRIEND FriendService::RefreshRecommendations(Player& player,
                                                                    const REQ_REFRESH_RECOMMEND_FRIEND&) {
     ANS_REFRESH_RECOMMEND_FRIEND answer;
-    answer.bi = RecommendPlayers(player);  // the recommended players
+    answer.SetPlayers(RecommendPlayers(player));
     return answer;
 }
 
@@ -231,9 +226,9 @@ void FriendService::MakeSpaceForRequest(std::int64_t accountId) {
 }
 
 ANS_REQUEST_BUDDY FriendService::SendFriendRequest(Player& player, const REQ_REQUEST_BUDDY& request) {
-    const std::string& otherName = request.NN;
     ANS_REQUEST_BUDDY answer;
-    answer.RS = SendOrAcceptFriendRequest(player, FindOtherPlayer(player, otherName));  // result code
+    const std::int64_t otherId = FindOtherPlayer(player, request.Nickname());
+    answer.RS = SendOrAcceptFriendRequest(player, otherId);  // result code
     return answer;
 }
 
@@ -246,7 +241,7 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY FriendService::RequestAllRecommended(Player& play
         if (state != kRecommended) continue;
         const int result = SendOrAcceptFriendRequest(player, otherId);
         if (result == kOwnFriendListFull) throw RequestError{result};
-        if (const auto info = MakeBuddyInfo(otherId, state)) answer.isn.push_back(info->NN);  // nicknames
+        if (const auto info = MakeBuddyInfo(otherId, state)) answer.AddInvitedName(info->Nickname());
     }
     return answer;
 }
@@ -255,12 +250,10 @@ ANS_INVITE_ALL_RECOMMEND_BUDDY FriendService::RequestAllRecommended(Player& play
 // one more.
 ANS_PROCESS_BUDDY_REQUEST FriendService::AnswerFriendRequest(Player& player,
                                                              const REQ_PROCESS_BUDDY_REQUEST& request) {
-    const std::string& senderName = request.NN;
-    const bool isAccepted = request.R != 0;
-    const std::int64_t receiverId = player.account.id, senderId = FindOtherPlayer(player, senderName);
+    const std::int64_t receiverId = player.account.id, senderId = FindOtherPlayer(player, request.Nickname());
     const bool hasFriendRequest = server_.friends.StateOf(receiverId, senderId) == kRequestReceived;
     if (!hasFriendRequest) throw RequestError{eRtn_DB_Friend_Dont_Find};
-    if (!isAccepted) {
+    if (!request.IsAccepted()) {
         server_.friends.SetState(receiverId, senderId, kNoRelation);  // deletes the friend request
         return {};
     }
@@ -273,8 +266,7 @@ ANS_PROCESS_BUDDY_REQUEST FriendService::AnswerFriendRequest(Player& player,
 // Removes another player from this player's list of friends, blocked players or requests. A friendship ends
 // for both players.
 ANS_DELETE_BUDDY FriendService::RemoveFromList(Player& player, const REQ_DELETE_BUDDY& request) {
-    const std::string& otherName = request.NN;
-    const std::int64_t ownId = player.account.id, otherId = FindOtherPlayer(player, otherName);
+    const std::int64_t ownId = player.account.id, otherId = FindOtherPlayer(player, request.Nickname());
     const eBuddyState stateInOwnList = server_.friends.StateOf(ownId, otherId);
     if (stateInOwnList == kNoRelation) throw RequestError{eRtn_DB_Friend_Dont_Find};
     server_.friends.SetState(ownId, otherId, kNoRelation);
@@ -285,8 +277,7 @@ ANS_DELETE_BUDDY FriendService::RemoveFromList(Player& player, const REQ_DELETE_
 // Blocks another player. The player who blocks is also removed from the blocked player's lists, unless he is
 // blocked there himself.
 ANS_REGISTER_BLOCKLIST FriendService::Block(Player& player, const REQ_REGISTER_BLOCKLIST& request) {
-    const std::string& otherName = request.NN;
-    const std::int64_t ownId = player.account.id, otherId = FindOtherPlayer(player, otherName);
+    const std::int64_t ownId = player.account.id, otherId = FindOtherPlayer(player, request.Nickname());
     const eBuddyState stateInOthersList = server_.friends.StateOf(otherId, ownId);  // this player's state
     server_.friends.SetState(ownId, otherId, kBlocked);
     if (stateInOthersList != kNoRelation && stateInOthersList != kBlocked)
@@ -308,7 +299,7 @@ void FriendService::SendInfo(Player& player, std::int64_t otherId, eBuddyState s
     const auto info = MakeBuddyInfo(otherId, state);
     if (!info) return;
     SYNC_NEW_REQUEST_BUDDY push;
-    push.bi = *info;  // the other player
+    push.SetPlayer(*info);
     player.Send(Hub::Buddy, push);
 }
 
@@ -361,8 +352,8 @@ void FriendService::HandleStateChange(Player& player) {
 // Sends a player's state to his friends, and to those who were in a match with him lately.
 void FriendService::SendState(const Player& player, eUserState state) {
     SYNC_CHANGE_USER_STATE push;
-    push.NN = player.account.name;  // nickname
-    push.US = state;                // online, in a room or playing
+    push.SetNickname(player.account.name);
+    push.SetOnlineState(state);
     for (const auto& [otherId, relation] : server_.friends.RelationsTo(player.account.id)) {
         const PlayerPtr receiver = server_.players.FindById(otherId);
         if (receiver && (relation == kFriend || relation == kInLastMatch)) receiver->Send(Hub::Buddy, push);

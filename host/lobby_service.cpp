@@ -22,7 +22,7 @@ constexpr double kReturnTime = 600;
 constexpr std::uint8_t kHasSeenWelcomeGift = 1 << 0;
 constexpr std::uint8_t kMustCheckSimCard = 1 << 2;  // see FlagsForClient()
 
-// The popups of the lobby, as bits in ANS_USER_BLOB_DATA::BPB.
+// The popups of the lobby, as bits in ANS_USER_BLOB_DATA::PendingEvents().
 constexpr int kOpenDailyRewards = 1 << 0, kOpenLevelRewards = 1 << 1, kOpenDailyPackage = 1 << 3;
 
 constexpr std::size_t kMaxLoadoutChanges = 100;  // in one request
@@ -81,8 +81,7 @@ void Attach(const Gift& gift, MailMessage& mail) {
 template <class Answer, class Mail>
 Answer PageAnswer(std::vector<Mail> page, const std::vector<int>& unreadBoxes) {
     Answer answer;
-    answer.ML = std::move(page);
-    answer.NB = unreadBoxes;
+    answer.SetPage(std::move(page), unreadBoxes);
     return answer;
 }
 
@@ -151,15 +150,15 @@ ANS_XJ_LOBBY_ENTER LobbyService::CreateLobbyAnswer(const Player& player) {
     const Bonus eventBonus(server_.LocalTime());
 
     ANS_XJ_LOBBY_ENTER answer;
-    answer.NN = account.name;                                 // nickname
-    answer.GI = GameInfoOf(account, clanKey);                 // statistics, active loadout and character
-    answer.GI.INM = server_.accounts.HasUnreadMail(account);  // whether there is new mail
-    answer.OD = account.options;                              // game options
-    answer.GD = account.balances;                             // gold, experience and the like
-    answer.IL = InventoryMessages(items);                     // items that the player owns
-    answer.BPL = server_.accounts.FindLoadouts(account.id);   // loadouts
-    answer.ES = eventBonus.events;                            // events of today and tomorrow
-    answer.VIP = player.isVip;                                // wears a premium item
+    answer.SetNickname(account.name);
+    answer.SetPlayerInfo(GameInfoOf(account, clanKey));
+    answer.PlayerInfo().INM = server_.accounts.HasUnreadMail(account);  // whether there is new mail
+    answer.SetOptions(account.options);
+    answer.SetBalances(account.balances);
+    answer.SetItems(InventoryMessages(items));
+    answer.SetBags(server_.accounts.FindLoadouts(account.id));
+    answer.SetEvents(eventBonus.events);
+    answer.SetWearsPremiumItem(player.isVip);
     server_.missions.AddMissionsTo(answer, player);
     return answer;
 }
@@ -172,7 +171,7 @@ ANS_CHANNEL_LEAVE LobbyService::Leave(Player& player, const REQ_CHANNEL_LEAVE&) 
 
 ANS_SERVER_TIME LobbyService::ServerTime(Player&, const REQ_SERVER_TIME&) {
     ANS_SERVER_TIME answer;
-    answer.dt = server_.LocalTime().Format("yyyy-MM-dd HH:mm:ss");  // date and time
+    answer.SetTimeText(server_.LocalTime().Format("yyyy-MM-dd HH:mm:ss"));
     return answer;
 }
 
@@ -211,8 +210,8 @@ bool LobbyService::MustShowDailyRewards(const Account& account) const {
 ANS_USER_BLOB_DATA LobbyService::GetFlagsAndPopups(Player& player, const REQ_USER_BLOB_DATA&) {
     const bool showsDailyRewards = MustShowDailyRewards(player.account);
     ANS_USER_BLOB_DATA answer;
-    answer.BSB = FlagsForClient(player.account);
-    answer.BPB = {static_cast<std::uint8_t>(PopupsFor(player, showsDailyRewards))};
+    answer.SetAccountFlags(FlagsForClient(player.account));
+    answer.SetPendingEvents({static_cast<std::uint8_t>(PopupsFor(player, showsDailyRewards))});
     if (showsDailyRewards)
         server_.TryChangeAccount(player, "can't save that a player has seen the daily rewards",
                                  [&] { player.account.dailyRewardsShownOn = server_.LocalDayNumber(); });
@@ -232,13 +231,13 @@ ANS_CHANGE_USER_BLOB_DATA LobbyService::SetClientFlag(Player& player,
         clientFlags[byteIndex] |= 1 << bit;
     });
     ANS_CHANGE_USER_BLOB_DATA answer;
-    answer.BSB = clientFlags;  // all flags
+    answer.SetAccountFlags(clientFlags);
     return answer;
 }
 
 ANS_USER_PROFILE LobbyService::Profile(Player& player, const REQ_USER_PROFILE&) {
     ANS_USER_PROFILE answer;
-    answer.userlog = server_.OwnProfileOf(player.account);
+    answer.SetProfile(server_.OwnProfileOf(player.account));
     return answer;
 }
 
@@ -482,7 +481,7 @@ void LobbyService::UpdateVipFromEquippedItems(Player& player) {
     if (player.isVip == isVip) return;
     player.isVip = isVip;
     SYNC_VIP_STATE push;
-    push.VIP = isVip;  // wears a premium item
+    push.SetWearsPremiumItem(isVip);
     player.Send(Hub::Lobby, push);
 }
 
@@ -551,8 +550,8 @@ void LobbyService::TranslateMail(MailMessage& mail, const std::string& language)
 
 // Returns one page of a mail box, in the player's language. Listing the first page marks the box as read.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
-    const int box = request.MT;
-    const int lastListedUid = request.LUID;  // the last mail of the previous page; 0 for the first page
+    const int box = request.Box();
+    const int lastListedUid = request.LastMailNumber();  // of the previous page; 0 for the first page
     std::vector<MailMessage> mails =
         server_.accounts.ListMails(player.account.id, box, server_.UnixTime(), lastListedUid);
     // Before the mails count as read, so that the client still shows the box as unread.
@@ -572,7 +571,7 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
 
 // Returns one page of the notes that other players have sent. Listing the first page marks them as read.
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
-    const int lastListedUid = request.LUID;  // the last note of the previous page; 0 for the first page
+    const int lastListedUid = request.LastNoteNumber();  // of the previous page; 0 for the first page
     std::vector<NoteMessage> notes =
         server_.accounts.ListNotes(player.account.id, server_.UnixTime(), lastListedUid);
     // Before the notes count as read, so that the client still shows their box as unread.
@@ -608,23 +607,23 @@ void LobbyService::RememberListedPage(Player& player, int box, const std::vector
 // Gives the player the item that a mail contains, and marks the mail, so that he gets it only once. If he
 // owns that item forever already, he gets gold instead.
 ANS_TAKE_MAILBOX LobbyService::TakeMailItem(Player& player, const REQ_TAKE_MAILBOX& request) {
-    const std::int64_t accountId = player.account.id, uid = request.UID;
-    const int box = request.MT;
+    const std::int64_t accountId = player.account.id, uid = request.MailNumber();
+    const int box = request.Box();
     auto mail = server_.accounts.FindMail(accountId, box, server_.UnixTime(), uid);
     if (!mail) throw RequestError{eRtn_MailBox_Not_Found_UID};
     if (!HasUntakenItem(*mail)) throw RequestError{eRtn_MailBox_Already_Take};
     ReplaceItemWithGoldIfOwnedForever(player, *mail);
 
     ANS_TAKE_MAILBOX answer;
-    answer.UID = mail->UID;  // number of the mail
-    answer.ERT = mail->ERT;  // seconds until the mail expires
+    answer.SetMailNumber(mail->UID);
+    answer.SetSecondsUntilExpiry(mail->ERT);
     server_.ChangeAccount(player, [&] {
         server_.accounts.MarkMailAsTaken(accountId, *mail);
         const auto granted = server_.GrantGift(player, GiftIn(*mail));
         if (granted.item) {
-            answer.II = granted.item->ToMessage(server_.UnixTime());
+            answer.SetItem(granted.item->ToMessage(server_.UnixTime()));
         } else {
-            SetNewBalance(answer, granted.currency, granted.newBalance);
+            answer.SetBalance(granted.currency, granted.newBalance);
         }
     });
     return answer;
@@ -632,12 +631,12 @@ ANS_TAKE_MAILBOX LobbyService::TakeMailItem(Player& player, const REQ_TAKE_MAILB
 
 // Deletes one mail, or all that the client has listed.
 ANS_DELETE_MAILBOX LobbyService::DeleteMails(Player& player, const REQ_DELETE_MAILBOX& request) {
-    const bool deletesAll = request.RT != 0;
-    const int box = request.MT, uid = request.UID;
+    const bool deletesAll = request.DeletesAll();
+    const int box = request.Box(), uid = request.MailNumber();
     if (!deletesAll && uid <= 0) throw RequestError{eRtn_MailBox_Not_Found_UID};
     const std::set<int> uids = deletesAll ? player.listedMails[box] : std::set{uid};
     ANS_DELETE_MAILBOX answer;
-    answer.DM = server_.accounts.DeleteMails(player.account.id, box, uids);  // numbers of the deleted mails
+    answer.SetDeletedMails(server_.accounts.DeleteMails(player.account.id, box, uids));
     return answer;
 }
 
@@ -653,9 +652,8 @@ Account LobbyService::RequireNoteReceiver(const Player& sender, const std::strin
 // Sends a note, which is a text that one player writes to another. If the receiver has blocked the sender,
 // the note is dropped without an error.
 ANS_SEND_NOTE LobbyService::SendNote(Player& player, const REQ_SEND_NOTE& request) {
-    const std::string& receiverName = request.SN;
-    const std::string& text = request.DES;
-    const Account receiver = RequireNoteReceiver(player, receiverName);
+    const std::string& text = request.Text();
+    const Account receiver = RequireNoteReceiver(player, request.ReceiverName());
     if (IsBlank(text) || Utf16Length(text) > kMaxNoteLength) throw RequestError{eRtn_NoteBox_Msg_OverFlow};
     if (server_.friends.HasBlocked(receiver.id, player.account.id)) return {};
     const bool isWithinRateLimit = server_.TryCountMessageTo(receiver.secretKey, player, kNoteLimit, "notes");

@@ -199,9 +199,9 @@ void Missions::AddMissionsTo(ANS_XJ_LOBBY_ENTER& answer, const Player& player) c
         if (!definition) continue;
         const bool isFinishedForGood = definition->Class == kPermanent && mission.IsRewardClaimed();
         if (isFinishedForGood)
-            answer.CSM.push_back(mission.Id());  // finished missions
+            answer.AddCompletedMission(mission.Id());
         else
-            answer.MD.push_back(mission);  // current missions
+            answer.AddMission(mission);
     }
 }
 

@@ -39,7 +39,7 @@ QivServerCommon::BaseProtocol::USER_PROFILE ServerContext::PublicProfileOf(const
     profile.userbaselog[kExperienceStatistic] = account.Balance(eFixedItem::Exp);
     if (const auto clan = clans.ClanOfMember(account.id)) {
         profile.CN = clan->name;
-        profile.CM = clan->emblem.M;  // the symbol
+        profile.CM = clan->emblem.Symbol();
     }
     return profile;
 }

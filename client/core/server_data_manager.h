@@ -1,25 +1,26 @@
 // A list of records from a server, in the order in which they arrived. One of their fields is the key. The
 // list notifies its listeners of every change, and the UI row that shows a record when that record changes.
 //
-//     ServerDataManager<&QivBuddyInfo::NN> friends;
+//     ServerDataManager<QivBuddyInfo, &QivBuddyInfo::Nickname> friends;
 //     friends.changed.Add({this, &Page::Refresh});             // called when any record changes
 //     friends.Get("Ann")->onUpdateUi = {row, &Row::UpdateUi};  // called when this record changes
 //     friends.Update(info);
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <optional>
+#include <type_traits>
 #include <utility>
 #include <vector>
 
 #include "engine/core/signal.h"
 
-template <auto kKey>
-class ServerDataManager;
-
-template <class V, class K, K V::* kKey>
-class ServerDataManager<kKey> {
+template <class V, auto kKey>
+class ServerDataManager {
 public:
+    using K = std::remove_cvref_t<std::invoke_result_t<decltype(kKey), const V&>>;
+
     // A record with the callback of the UI row that shows it.
     struct Element : V {
         engine::Handler<const V*> onUpdateUi = {};  // gets null when the record is removed
@@ -47,7 +48,7 @@ public:
     Element* Get(const K& key) { return const_cast<Element*>(std::as_const(*this).Get(key)); }
 
     void Update(V data) {  // adds the record, or replaces the one with the same key
-        if (Element* existing = Get(data.*kKey)) {
+        if (Element* existing = Get(std::invoke(kKey, data))) {
             static_cast<V&>(*existing) = std::move(data);
             existing->needUpdate = true;
             existing->UpdateUi();

@@ -83,8 +83,8 @@ void ReplaceProfile(const ANS_XJ_LOBBY_ENTER& answer) {
     MyInfo& my = MyInfo::Instance();
     // Initialize() clears these two keys, and the answer doesn't contain them, so they are set again below.
     const std::string userKey = my.UKey, sessionKey = my.SKey;
-    const std::string &nickname = answer.NN, &newToken = answer.XjTokenNew;
-    const auto& counters = answer.GD;  // experience, money and the like; the experience comes first
+    const std::string &nickname = answer.Nickname(), &newToken = answer.XjTokenNew;
+    const auto& counters = answer.Balances();  // experience, money and the like; the experience comes first
     const int experience = counters.empty() ? 0 : counters[0];
     my.Initialize();
     my.SetInfo(userKey, nickname, experience, sessionKey);
@@ -101,34 +101,30 @@ ItemManager& CreateEmptyInventory() {
 
 // Selects the character and the bag that the player has used last.
 void ApplySelection(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
-    inventory.currentBagIndex = answer.GI.LBP;       // bag
-    inventory.currentCharacterUID = answer.GI.CUID;  // character
+    inventory.currentBagIndex = answer.PlayerInfo().LBP;       // bag
+    inventory.currentCharacterUID = answer.PlayerInfo().CUID;  // character
 }
 
 // Fills the inventory and the bags of a player who enters the lobby. A bag is a set of weapons that he can
 // take into a match.
 void ApplyInventory(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
     constexpr int kBagCount = 4;
-    const auto& counters = answer.GD;  // money, experience and the like
-    const auto& filledBags = answer.BPL;
-    const std::vector<InventoryItem>& ownedItems = answer.IL;
+    const auto& counters = answer.Balances();  // money, experience and the like
     inventory.SetFixedItemByArray(counters);
-    for (const InventoryItem& item : ownedItems) ItemManager::CreateItem(item);
+    for (const InventoryItem& item : answer.Items()) ItemManager::CreateItem(item);
     for (int bag = 0; bag < kBagCount; ++bag) inventory.InitBag(bag, {});
-    for (const auto& bag : filledBags) inventory.InitBag(bag.Idx, bag.UID);  // UID: ids of the bag's items
+    for (const auto& bag : answer.Bags()) inventory.InitBag(bag.Idx, bag.UID);  // UID: ids of the bag's items
 }
 
 // Stores which missions the player can do or has completed, unless the servers have switched missions off.
 void ApplyMissions(const ANS_XJ_LOBBY_ENTER& answer) {
-    const auto& openMissions = answer.MD;
-    const auto& completedMissions = answer.CSM;
     if (!DialogPopup::IsCloseContents(eLoadContents::mission))
-        MissionUI::Login(openMissions, completedMissions);
+        MissionUI::Login(answer.Missions(), answer.CompletedMissions());
 }
 
 // Remembers that the player has new mail, until the lobby marks the mail button.
 void ApplyNewMail(const ANS_XJ_LOBBY_ENTER& answer) {
-    const bool hasNewMail = answer.GI.INM == 1;
+    const bool hasNewMail = answer.PlayerInfo().INM == 1;
     if (hasNewMail) Define::isNewMail() = true;
 }
 
@@ -153,11 +149,10 @@ Ref<ChannelListUi> ChannelListUi::instance() { return GlobalObjects::Get<ShownCh
 
 // Shows the channel's name, and whether it has room for another player.
 void ChannelElement::SetChannelInfo(const ChannelListManager::ChannelInfo& info) {
-    const int maxUsers = info.MU, currentUsers = info.CCU;
-    const bool hasLimit = maxUsers > 0;
-    const bool isFull = hasLimit && currentUsers >= maxUsers;
-    _chNum = info.ChNum;
-    _channelName->text = info.ChName;
+    const bool hasLimit = info.MaxPlayers() > 0;
+    const bool isFull = hasLimit && info.PlayerCount() >= info.MaxPlayers();
+    _chNum = info.Number();
+    _channelName->text = info.Name();
     _channelState->text = UILabelEx::GetString(isFull ? kChannelFull : kChannelOpen);
     _channelState->outlineColour = isFull ? kFullOutline : kOpenOutline;
 }
@@ -241,7 +236,7 @@ void ChannelListUi::OnClickRefresh() {
         if (answer.RS != eRtn_Success)  // result code
             return PopupManager::ShowCommonPopup(ePopupType::OneButton, kChannels, kListNotLoaded,
                                                  {this, &ChannelListUi::OnClickRefresh}, {});
-        ChannelListManager::Instance().SetChannelList(answer.ChList);
+        ChannelListManager::Instance().SetChannelList(answer.Channels());
         ShowList();
     };
     Manager::Request<ANS_GAME_CHANNEL_LIST>(eHubType::auth, REQ_GAME_CHANNEL_LIST(), {this, onAnswer},
@@ -258,7 +253,7 @@ void ChannelListUi::Reconnect() {
 // Asks the login server to resume the player's session, after he has left a channel.
 void ChannelListUi::ReqMoverEntry() {
     REQ_CHANNEL_MOVER_ENTRY request;
-    request.SKey = MyInfo::Instance().SKey;  // session key
+    request.SetSessionKey(MyInfo::Instance().SKey);
     Manager::Request<ANS_CHANNEL_MOVER_ENTRY>(eHubType::auth, request,
                                               {this, &ChannelListUi::OnSessionResumed}, Manager::kBlockInput);
 }
@@ -268,9 +263,9 @@ void ChannelListUi::ReqMoverEntry() {
 void ChannelListUi::OnSessionResumed(const ANS_CHANNEL_MOVER_ENTRY& answer) {
     const bool isRefused = answer.RS != eRtn_Success;  // result code
     if (isRefused) return OnAuthHubError();
-    MyInfo::Instance().SKey = answer.SKey;        // session key
+    MyInfo::Instance().SKey = answer.SessionKey();
     MyInfo::Instance().HashKey = answer.HashKey;  // needed to enter the lobby
-    ChannelListManager::Instance().SetChannelList(answer.ChList);
+    ChannelListManager::Instance().SetChannelList(answer.Channels());
     failedReconnects = 0;
     ShowList();
 }
@@ -302,7 +297,7 @@ void ChannelListUi::ReconnectOrReturnToLogin() {
 void ChannelListUi::EnterChannel(int channelNumber) {
     if (!enableInput) return;
     const auto& channels = ChannelListManager::Instance().chList;
-    const bool isListed = std::ranges::count(channels, channelNumber, &ChannelInfo::ChNum) > 0;
+    const bool isListed = std::ranges::count(channels, channelNumber, &ChannelInfo::Number) > 0;
     if (!isListed)
         return QivLog::LogError(
             Format("[ ChannelListUi::EnterChannel] channel is null. channel num : {0}", channelNumber));
@@ -358,10 +353,10 @@ void ChannelListUi::StorePlayerData(const LobbyEnter& answer) {
     ApplySelection(answer, inventory);
     ReplaceProfile(answer);
     ApplyInventory(answer, inventory);
-    MyClanInfo::Instance().SetClanUkey(answer.GI.CU);  // key of the player's clan
-    GameOption::UpdateOptionData(answer.OD);           // game options
+    MyClanInfo::Instance().SetClanUkey(answer.PlayerInfo().CU);  // key of the player's clan
+    GameOption::UpdateOptionData(answer.Options());
     ApplyNewMail(answer);
-    LobbyEventManager::SetGameEventInfo(answer.ES);  // current events
+    LobbyEventManager::SetGameEventInfo(answer.Events());
     ApplyMissions(answer);
     RequestPackages();
 }

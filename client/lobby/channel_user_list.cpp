@@ -36,11 +36,11 @@ const ChannelUserList::QivUserInfo* ChannelUserList::GetUser(const std::string& 
 
 // The server has sent a list of players in the channel.
 void ChannelUserList::FUNC_SYNC_CHANNEL_USERLIST(engine::HubProxy&, const engine::HubMessage& push) {
-    const auto userList = ReadPush<SYNC_CHANNEL_USERLIST>(push).UIL;  // players
-    for (const auto& user : userList) Add(user);
+    const auto userList = ReadPush<SYNC_CHANNEL_USERLIST>(push);
+    for (const auto& user : userList.Players()) Add(user);
 }
 
 // The server has sent one player of the channel, who is added or replaces his old entry.
 void ChannelUserList::FUNC_SYNC_CHANNEL_USERINFO(engine::HubProxy&, const engine::HubMessage& push) {
-    Add(ReadPush<SYNC_CHANNEL_USERINFO>(push).UI);  // player
+    Add(ReadPush<SYNC_CHANNEL_USERINFO>(push).Player());
 }

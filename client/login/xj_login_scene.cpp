@@ -43,8 +43,8 @@ bool MustChooseAccount() { return Blackboard::Instance().FromOption; }
 template <class Request>
 Request DeviceRequest() {
     Request request;
-    request.Platform = ANDROID;                         // the same on all devices
-    request.UDID = Application::Instance().DeviceId();  // device's id
+    request.Platform = ANDROID;  // the same on all devices
+    request.SetDeviceId(Application::Instance().DeviceId());
     return request;
 }
 
@@ -208,7 +208,7 @@ void XJLoginScene::SignInAsGuest(bool hasChosenGuestLogin) {
 void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, bool hasChosenGuestLogin) {
     const int resultCode = answer.RS;
     if (resultCode == eRtn_Success) {
-        MyInfo::Instance().UKey = answer.UKey;
+        MyInfo::Instance().UKey = answer.UserKey();
         return ReqGuestLogin();
     }
     const bool isServerUnreachable = resultCode == QivSignalR::kNoAnswer;
@@ -237,7 +237,7 @@ void XJLoginScene::OnClickXJRegister() {
 // account without a nickname was never played with.
 bool XJLoginScene::HasUsedGuestAccount(const ANS_CHECK_EXIST_GUEST& answer) const {
     const bool hasGuestAccount = answer.RS == eRtn_Success;  // result code
-    const bool isLastAccount = answer.UKey == MyInfo::Instance().UKey;
+    const bool isLastAccount = answer.UserKey() == MyInfo::Instance().UKey;
     const bool isUnused = isLastAccount && _needsNickname;
     return hasGuestAccount && !isUnused;
 }
@@ -261,7 +261,7 @@ void XJLoginScene::CreateGuestAccount() {
         const int resultCode = answer.RS;
         if (resultCode == eRtn_Server_Closed_For_Check) return Define::QivClient()->MoveToServerCheckScene();
         if (resultCode != 0) return ShowAccountServerError(resultCode);
-        MyInfo::Instance().UKey = answer.UKey;
+        MyInfo::Instance().UKey = answer.UserKey();
         ReqGuestLogin();
     };
     AuthHub::Instance().CreateGuestAcnt(DeviceRequest<REQ_CREATE_GUEST>(), {this, onAnswer});
@@ -272,7 +272,7 @@ void XJLoginScene::ReqGuestLogin() {
     const auto onAnswer = [this](const ANS_GUEST_LOGIN& answer) {
         const int resultCode = answer.RS;
         if (resultCode != 0) return ShowAccountServerError(resultCode);
-        MyInfo::Instance().UKey = answer.UKey;
+        MyInfo::Instance().UKey = answer.UserKey();
         MyInfo::Instance().XjToken = answer.Token;
         EnterGame(GUEST);
     };
@@ -304,7 +304,7 @@ void XJLoginScene::OnEnterAnswer(const ANS_XJ_AUTH_ENTER& answer) {
     }
     CloseLoginPopups();
     if (_needsNickname) return AskForNickname();
-    MyInfo::Instance().NickName = answer.NN;
+    MyInfo::Instance().NickName = answer.Nickname();
     FetchChannels();
 }
 
@@ -328,7 +328,7 @@ void XJLoginScene::SaveEmailForNextLogin() const {
 // Sends a new player's nickname to the server. If the name is refused, the player can choose another one.
 void XJLoginScene::SendNickname(const std::string& nickname) {
     REQ_XJ_SET_NICKNAME request;
-    request.NN = nickname;
+    request.SetNickname(nickname);
     const auto onAnswer = [this, nickname](const ANS_XJ_SET_NICKNAME& answer) {
         const int resultCode = answer.RS;
         const bool isAccepted = resultCode == eRtn_Success;

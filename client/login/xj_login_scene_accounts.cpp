@@ -77,8 +77,8 @@ REQ_XJ_REGISTER MakeRegistration(const std::string& email, const std::string& pa
                                  int wantsNewsletter) {
     REQ_XJ_REGISTER request;
     request.Email = email;
-    request.PW = password;
-    request.NN = nickname;
+    request.SetPassword(password);
+    request.SetNickname(nickname);
     request.Birthday = birthday;
     request.Newsletter = wantsNewsletter;
     request.Platform = kPlatform;
@@ -99,7 +99,7 @@ bool IsBirthdayAccepted(const ANS_XJ_BIND_USER_INFO& answer) {
 template <class Answer>
 void XJLoginScene::StoreAccountKeys(const Answer& answer) {
     auto& account = MyInfo::Instance();
-    account.UKey = answer.UKey;
+    account.UKey = answer.UserKey();
     account.XjToken = answer.XjToken;      // the publisher's access token
     account.XjExpireIn = answer.XjExpire;  // seconds that the token is valid
 }
@@ -127,7 +127,7 @@ void XJLoginScene::ReqXjAuth(const std::string& email, const std::string& passwo
     REQ_XJ_AUTH request;
     request.Platform = kPlatform;
     request.Email = email;
-    request.PW = password;
+    request.SetPassword(password);
     QivSignalR::Manager::Request<ANS_XJ_AUTH>(QivSignalR::eHubType::auth, request,
                                               {this, &XJLoginScene::OnLoginAnswer},
                                               QivSignalR::Manager::kBlockInput);

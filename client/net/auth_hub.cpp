@@ -43,7 +43,7 @@ FIELDS(DeviceData, void, deviceSpec)
 // Copies the platform's description of the device into the form that the server expects.
 USER_DEVICE_INFO ToDeviceInfo(const DeviceSpec& spec) {
     USER_DEVICE_INFO info;
-    info.UDID = spec.UDID;  // device's id
+    info.SetDeviceId(spec.UDID);
     info.BOARD = spec.BOARD;
     info.BOOTLOADER = spec.BOOTLOADER;
     info.BRAND = spec.BRAND;
@@ -123,7 +123,7 @@ void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> o
     onRequestResult = std::move(onResultCode);
     onNewDeviceResult = std::move(onHasAccount);
     REQ_IS_EXISTED_ACCOUNT request;
-    request.UUID = deviceId;
+    request.SetDeviceId(deviceId);
     const auto onAnswer = [this](const ANS_IS_EXISTED_ACCOUNT& answer) {
         const int resultCode = answer.RS;
         if (resultCode == 0) onNewDeviceResult(/*hasAccount=*/answer.existed);
@@ -139,7 +139,7 @@ namespace {
 // for every failure.
 int NicknameResult(const ANS_SET_NICK& answer) {
     const int resultCode = answer.RS;
-    const bool isAccepted = answer.RC;
+    const bool isAccepted = answer.IsAccepted();
     if (!isAccepted)
         QivLog::LogError("[ ResponseSetNickName ] failed to set nickname");
     else if (resultCode != 0)
@@ -156,8 +156,8 @@ void AuthHub::RequestSetNickName(const std::string& deviceId, const std::string&
     onRequestResult = std::move(onResult);
     MyInfo::Instance().NickName = nickname;  // the caller clears it if the server refuses
     REQ_SET_NICK request;
-    request.UUID = deviceId;
-    request.NN = nickname;
+    request.SetDeviceId(deviceId);
+    request.SetNickname(nickname);
     const auto onAnswer = [this](const ANS_SET_NICK& answer) { onRequestResult(NicknameResult(answer)); };
     Manager::Request<ANS_SET_NICK>(eHubType::auth, request, {this, onAnswer});
 }
@@ -170,10 +170,9 @@ void AuthHub::RequestCreateAccount(const std::string& deviceId, const std::strin
     onRequestResult = std::move(onResult);
     UserUniqueID = deviceId;
     REQ_AUTH_CREATE_ACCOUNT request;
-    request.UUID = deviceId;
+    request.SetDeviceId(deviceId);
     request.StoreType = static_cast<std::uint8_t>(storeType);
-    request.SI.UserName = userName;  // identity at the provider
-    request.SI.Email = email;        // identity at the provider
+    request.SetSocialInfo(userName, email);
     const auto onAnswer = [this](const ANS_AUTH_CREATE_ACCOUNT& answer) { onRequestResult(answer.RS); };
     Manager::Request<ANS_AUTH_CREATE_ACCOUNT>(eHubType::auth, request, {this, onAnswer});
 }
@@ -203,8 +202,8 @@ engine::Coroutine AuthHub::CreateAccount(std::string deviceId, Handler<const std
 void AuthHub::ReqLogin(const std::string& deviceId, Handler<const ANS_LOGIN_AUTH&> onAnswer) {
     onLoginResponse = std::move(onAnswer);
     REQ_LOGIN_AUTH request;
-    request.UUID = deviceId;
-    request.DI = GetDeviceInfo();
+    request.SetDeviceId(deviceId);
+    request.SetDevice(GetDeviceInfo());
     Manager::Request<ANS_LOGIN_AUTH>(eHubType::auth, request, {this, &AuthHub::OnLogin});
 }
 
@@ -228,7 +227,7 @@ void AuthHub::ReqGameChannelList(Handler<const Channels&> onChannels) {
         const int resultCode = answer.RS;
         if (resultCode != 0)
             QivLog::LogError("ResGameChannelList fail. result : " + std::to_string(resultCode));
-        onChannelListResponse(resultCode == 0 ? answer.ChList : Channels());
+        onChannelListResponse(resultCode == 0 ? answer.Channels() : Channels());
     };
     Manager::Request<ANS_GAME_CHANNEL_LIST>(eHubType::auth, REQ_GAME_CHANNEL_LIST(), {this, onAnswer});
 }

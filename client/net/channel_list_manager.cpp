@@ -18,7 +18,7 @@ void ChannelListManager::SetChannelList(const std::vector<ChannelInfo>& list) { 
 
 // Returns the channels of one page, sorted by number. The last page can have fewer than `pageSize` channels.
 std::vector<ChannelListManager::ChannelInfo> ChannelListManager::GetChannelData(int pageIndex, int pageSize) {
-    std::ranges::sort(chList, {}, &ChannelInfo::ChNum);  // channel number
+    std::ranges::sort(chList, {}, &ChannelInfo::Number);
     const long firstIndex = std::max(static_cast<long>(pageIndex) * pageSize, 0L);
     const auto page = chList | std::views::drop(firstIndex) | std::views::take(pageSize);
     return {page.begin(), page.end()};
@@ -52,7 +52,7 @@ std::string ChannelListManager::GetGameLobbyURI(int channelNumber) const {
 // message.
 std::string ChannelListManager::FindAddress(int channelNumber, std::string ChannelInfo::* address,
                                             const char* callerName) const {
-    const auto channel = std::ranges::find(chList, channelNumber, &ChannelInfo::ChNum);
+    const auto channel = std::ranges::find(chList, channelNumber, &ChannelInfo::Number);
     if (channel != chList.end()) return (*channel).*address;
     QivLog::LogError(std::string("[ ") + callerName + " ] invalid channel number " +
                      std::to_string(channelNumber));

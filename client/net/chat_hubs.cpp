@@ -18,9 +18,8 @@ void ChatLobbyHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::chatLobby)
 REGISTER_PUSH_HANDLER("SYNC_USER_CHAT", &ChatLobbyHub::FUNC_SYNC_USER_CHAT, chatLobby)
 void ChatLobbyHub::FUNC_SYNC_USER_CHAT(engine::HubProxy&, const engine::HubMessage& push) {
     const auto chat = ReadPush<QivServerCommon::ChatProtocol::SYNC_USER_CHAT>(push);
-    const std::string &sender = chat.NN, &text = chat._msg;
-    const ChattingType receivers{chat.CT};
-    ChattingManager::Instance().OnGetChatting(sender, receivers, text);
+    const ChattingType receivers{chat.Type()};
+    ChattingManager::Instance().OnGetChatting(chat.SenderName(), receivers, chat.Text());
 }
 
 void ChatGameHub::Connecting(engine::Handler<> onConnected) {
@@ -33,9 +32,8 @@ void ChatGameHub::SyncMethodOn() { BindPushHandlers(*this, eHubType::chatGame); 
 REGISTER_PUSH_HANDLER("SYNC_USER_CHAT", &ChatGameHub::FUNC_SYNC_USER_CHAT, chatGame)
 void ChatGameHub::FUNC_SYNC_USER_CHAT(engine::HubProxy&, const engine::HubMessage& push) {
     const auto chat = ReadPush<QivServerCommon::ChatProtocol::SYNC_USER_CHAT>(push);
-    const std::string &sender = chat.NN, &text = chat._msg;
-    const ChattingType receivers{chat.CT};
-    ChattingManager::Instance().OnGetChatting_Game(sender, receivers, text);
+    const ChattingType receivers{chat.Type()};
+    ChattingManager::Instance().OnGetChatting_Game(chat.SenderName(), receivers, chat.Text());
 }
 
 }  // namespace QivSignalR

@@ -7,6 +7,7 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
 #include <iterator>
 #include <limits>
 #include <optional>
@@ -27,7 +28,7 @@ public:
         const bool isChangedByTouch = bool(UiEvent::Current().sender);
         if (!item || isChangedByTouch) history_.clear();
         if (!item) return;
-        if (!history_.empty() && history_.back().item.*kKey == item->*kKey) {
+        if (!history_.empty() && std::invoke(kKey, history_.back().item) == std::invoke(kKey, *item)) {
             history_.back().item = *item;
             return;
         }

@@ -33,8 +33,8 @@ void Alarm::SetServerTime(const Date& serverTime) {
 // Asks the lobby server for its time. `onAnswered` runs even if the answer contains no time.
 void Alarm::Request_ServerTime(Handler<> onAnswered) {
     const auto onAnswer = [this, onAnswered](const LobbyProtocol::ANS_SERVER_TIME& answer) {
-        const auto& timeText = answer.dt;
-        if (const auto serverTime = Date::Parse(timeText, "yyyy-MM-dd HH:mm:ss")) SetServerTime(*serverTime);
+        const auto serverTime = Date::Parse(answer.TimeText(), "yyyy-MM-dd HH:mm:ss");
+        if (serverTime) SetServerTime(*serverTime);
         onAnswered();
     };
     QivSignalR::Manager::Request<LobbyProtocol::ANS_SERVER_TIME>(

@@ -43,7 +43,7 @@ void UpdateBalanceAfterClaim(const ANS_CHECK_ATTENDANCE_EVENT& answer) {
 
 // Returns the server's current day, counted from the year 1, or null if the request for its time has failed.
 std::optional<std::int64_t> ServerDay(const ANS_SERVER_TIME& answer) {
-    const auto serverTime = Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
+    const auto serverTime = Date::Parse(answer.TimeText(), "yyyy-MM-dd HH:mm:ss");
     const bool hasSucceeded = answer.RS == eRtn_Success && serverTime;
     return hasSucceeded ? std::optional(serverTime->ticks / Date::kDay) : std::nullopt;
 }

@@ -85,8 +85,8 @@ REGISTER_PUSH_HANDLER("SYNC_EMERGENCY_NOTICE", &Notification::FUNC_SYNC_EMERGENC
 // control the count-down to the maintenance.
 void Notification::FUNC_SYNC_EMERGENCY_NOTICE(HubProxy&, const HubMessage& push) {
     const auto notice = ReadPush<ChatProtocol::SYNC_EMERGENCY_NOTICE>(push);
-    const std::string& text = notice.M;
-    const int pauseSeconds = notice.I;
+    const std::string& text = notice.Text();
+    const int pauseSeconds = notice.PauseSeconds();
     State& state = CurrentState();
     if (state.currentNotificationType == eNoticeType::Normal)
         state.currentNotificationType = eNoticeType::Emergency;

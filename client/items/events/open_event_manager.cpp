@@ -192,8 +192,7 @@ void OpenEventManager::RequestPendingEvents() {
         const int resultCode = answer.RS;
         if (resultCode != eRtn_Success) return;
         isLobbyFirst = false;
-        const auto &accountState = answer.BSB, &pendingEvents = answer.BPB;
-        ParseEventBlobData(accountState, pendingEvents);
+        ParseEventBlobData(answer.AccountFlags(), answer.PendingEvents());
         StartOpenEvent();
     };
     Manager::Request<ANS_USER_BLOB_DATA>(eHubType::lobby, REQ_USER_BLOB_DATA(), {this, onAnswer},

@@ -368,7 +368,7 @@ void Shop::req_server_time(Handler<> callback) {
     PendingRequests::Instance().onServerTime = std::move(callback);
     const auto onAnswer = [](const ANS_SERVER_TIME& answer) {
         const int result = answer.RS;
-        const auto time = engine::Date::Parse(answer.dt, "yyyy-MM-dd HH:mm:ss");
+        const auto time = engine::Date::Parse(answer.TimeText(), "yyyy-MM-dd HH:mm:ss");
         if (result != 0 || !time) return;
         currentServerTime() = *time;
         std::exchange(PendingRequests::Instance().onServerTime, {})();

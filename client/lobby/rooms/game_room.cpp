@@ -601,10 +601,10 @@ void GameRoom::FUNC_SYNC_CHANGE_TEAM(Hub&, const Push& push) {
 // the room see it, too.
 void GameRoom::FUNC_SYNC_VIP_STATE(Hub&, const Push& push) {
     const auto state = ReadPush<SYNC_VIP_STATE>(push);
-    if (User* const user = me()) user->VIP = state.VIP;
+    if (User* const user = me()) user->VIP = state.WearsPremiumItem();
     onRefreshUserList()();
     UPDATE_ROOM_USER_VIP_STATE update;
-    update.VIP = state.VIP;
+    update.VIP = state.WearsPremiumItem();
     Manager::Notify(eHubType::game, update);
 }
 

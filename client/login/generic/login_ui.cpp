@@ -89,11 +89,11 @@ void LoginUI::OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUT
 // Stores who plays, and the keys that later requests need.
 void LoginUI::StoreAccount(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUTH& answer) {
     auto& account = MyInfo::Instance();
-    account.UKey = answer.UKey;  // key of the account
-    account.NickName = answer.NN;
-    account.SKey = answer.SKey;        // needed to change to another channel
-    account.DecKey = answer.DecKey;    // not used for anything
-    account.HashKey = answer.HashKey;  // needed to enter the lobby
+    account.UKey = answer.UserKey();
+    account.NickName = answer.Nickname();
+    account.SKey = answer.SessionKey();  // needed to change to another channel
+    account.DecKey = answer.DecKey;      // not used for anything
+    account.HashKey = answer.HashKey;    // needed to enter the lobby
 }
 
 // Tells the services for analytics and push messages who plays.

@@ -193,7 +193,7 @@ void GameOptionUi::ChangeNickname(const std::string& name) {
     };
     // The lobby server gets the request, because the connection to the auth server is closed in the lobby.
     AuthProtocol::REQ_XJ_SET_NICKNAME request;
-    request.NN = name;  // nickname
+    request.SetNickname(name);
     QivSignalR::Manager::Request<AuthProtocol::ANS_XJ_SET_NICKNAME>(
         QivSignalR::eHubType::lobby, request, {this, onAnswer}, QivSignalR::Manager::kBlockInput);
 }

@@ -14,6 +14,9 @@ struct REQ_IS_EXISTED_ACCOUNT : REQ_BASE {
     std::string UUID;  // id of the device
     std::string ScID;  // unused
     HAS_FIELDS(REQ_IS_EXISTED_ACCOUNT)
+
+    const std::string& DeviceId() const { return UUID; }
+    void SetDeviceId(const std::string& id) { UUID = id; }
 };
 
 struct ANS_IS_EXISTED_ACCOUNT : ANS_BASE {
@@ -26,11 +29,18 @@ struct REQ_SET_NICK : REQ_BASE {
     std::string UUID;  // id of the device
     std::string NN;    // nickname
     HAS_FIELDS(REQ_SET_NICK)
+
+    const std::string& DeviceId() const { return UUID; }
+    const std::string& Nickname() const { return NN; }
+    void SetDeviceId(const std::string& id) { UUID = id; }
+    void SetNickname(const std::string& nickname) { NN = nickname; }
 };
 
 struct ANS_SET_NICK : ANS_BASE {
     bool RC = true;  // false if the nickname was refused
     HAS_FIELDS(ANS_SET_NICK)
+
+    bool IsAccepted() const { return RC; }
 };
 
 // The player's identity at the store or login provider.
@@ -45,6 +55,13 @@ struct REQ_AUTH_CREATE_ACCOUNT : REQ_BASE {
     std::uint8_t StoreType = 0;  // the app store: 1 is ONE store, 3 the Play Store, 0 any other
     SOCIAL_INFO SI;              // the player's name and e-mail address at the login provider
     HAS_FIELDS(REQ_AUTH_CREATE_ACCOUNT)
+
+    const std::string& DeviceId() const { return UUID; }
+    void SetDeviceId(const std::string& id) { UUID = id; }
+    void SetSocialInfo(const std::string& userName, const std::string& email) {
+        SI.UserName = userName;
+        SI.Email = email;
+    }
 };
 
 struct ANS_AUTH_CREATE_ACCOUNT : ANS_BASE {
@@ -52,6 +69,8 @@ struct ANS_AUTH_CREATE_ACCOUNT : ANS_BASE {
     int StoreType = 0;     // as in the request
     std::int64_t SPT = 0;  // unused
     HAS_FIELDS(ANS_AUTH_CREATE_ACCOUNT)
+
+    void SetUserKey(const std::string& key) { UKey = key; }
 };
 
 // This message is unused, and only kept because the protocol has it.
@@ -73,6 +92,8 @@ struct USER_DEVICE_INFO {
     std::string UDID, OSBuildID, BOARD, BOOTLOADER, BRAND, PRODUCT, DEVICE, HARDWARE, MODEL, RadioVersion,
         OSVersion, BuildVersionCode, Country, Language, IP;
     HAS_FIELDS(USER_DEVICE_INFO)
+
+    void SetDeviceId(const std::string& id) { UDID = id; }
 };
 
 // The player logs in to the account of this device.
@@ -80,6 +101,10 @@ struct REQ_LOGIN_AUTH : REQ_BASE {
     std::string UUID;     // id of the device
     USER_DEVICE_INFO DI;  // the device
     HAS_FIELDS(REQ_LOGIN_AUTH)
+
+    const std::string& DeviceId() const { return UUID; }
+    void SetDeviceId(const std::string& id) { UUID = id; }
+    void SetDevice(USER_DEVICE_INFO device) { DI = std::move(device); }
 };
 
 struct ANS_LOGIN_AUTH : ANS_BASE {
@@ -91,6 +116,13 @@ struct ANS_LOGIN_AUTH : ANS_BASE {
     std::int64_t SPT = 0;  // unused
     std::string HashKey;   // needed to enter the lobby, see REQ_XJ_LOBBY_ENTER
     HAS_FIELDS(ANS_LOGIN_AUTH)
+
+    const std::string& UserKey() const { return UKey; }
+    const std::string& Nickname() const { return NN; }
+    const std::string& SessionKey() const { return SKey; }
+    void SetUserKey(const std::string& key) { UKey = key; }
+    void SetNickname(const std::string& nickname) { NN = nickname; }
+    void SetSessionKey(const std::string& key) { SKey = key; }
 };
 
 // This message is unused, and only kept because the protocol has it.
@@ -116,6 +148,15 @@ struct ChannelInfo {
     int CCU = 0;    // number of players in the channel
     int State = 0;  // unused
     HAS_FIELDS(ChannelInfo)
+
+    int Number() const { return ChNum; }
+    const std::string& Name() const { return ChName; }
+    int MaxPlayers() const { return MU; }
+    int PlayerCount() const { return CCU; }
+
+    void SetNumber(int number) { ChNum = number; }
+    void SetName(std::string name) { ChName = std::move(name); }
+    void SetPlayerCount(int count) { CCU = count; }
 };
 
 // The client asks to change to another channel.
@@ -123,6 +164,9 @@ struct REQ_CHANNEL_MOVER_ENTRY : REQ_BASE {
     std::string SKey;  // from the login, or from the last change of the channel
     int ChNum = 0;     // number of the new channel
     HAS_FIELDS(REQ_CHANNEL_MOVER_ENTRY)
+
+    const std::string& SessionKey() const { return SKey; }
+    void SetSessionKey(const std::string& key) { SKey = key; }
 };
 
 struct ANS_CHANNEL_MOVER_ENTRY : ANS_BASE {
@@ -131,6 +175,11 @@ struct ANS_CHANNEL_MOVER_ENTRY : ANS_BASE {
     std::int64_t SPT = 0;  // unused
     std::string HashKey;   // needed to enter the lobby, see REQ_XJ_LOBBY_ENTER
     HAS_FIELDS(ANS_CHANNEL_MOVER_ENTRY)
+
+    const std::string& SessionKey() const { return SKey; }
+    const std::vector<ChannelInfo>& Channels() const { return ChList; }
+    void SetSessionKey(const std::string& key) { SKey = key; }
+    void SetChannels(std::vector<ChannelInfo> channels) { ChList = std::move(channels); }
 };
 
 struct REQ_GAME_CHANNEL_LIST : REQ_BASE {
@@ -140,6 +189,9 @@ struct REQ_GAME_CHANNEL_LIST : REQ_BASE {
 struct ANS_GAME_CHANNEL_LIST : ANS_BASE {
     std::vector<ChannelInfo> ChList;
     HAS_FIELDS(ANS_GAME_CHANNEL_LIST)
+
+    const std::vector<ChannelInfo>& Channels() const { return ChList; }
+    void SetChannels(std::vector<ChannelInfo> channels) { ChList = std::move(channels); }
 };
 
 // ---- accounts at the publisher, and at social networks ----
@@ -191,6 +243,8 @@ struct ANS_XJ_SOCIAL_AUTH : ANS_BASE {
     int XjExpire = 0;      // seconds for which the token is valid
     std::string DebugMsg;  // reason of a failure, for the log
     HAS_FIELDS(ANS_XJ_SOCIAL_AUTH)
+
+    const std::string& UserKey() const { return UKey; }
 };
 
 // The player logs in with an Apple account.
@@ -208,6 +262,8 @@ struct ANS_XJ_APPLE_AUTH : ANS_BASE {
     int XjExpire = 0;      // seconds for which the token is valid
     std::string DebugMsg;  // reason of a failure, for the log
     HAS_FIELDS(ANS_XJ_APPLE_AUTH)
+
+    const std::string& UserKey() const { return UKey; }
 };
 
 // The client asks for the email address that belongs to an Apple login.
@@ -246,12 +302,18 @@ struct ANS_XJ_AUTH_ENTER : ANS_BASE {
     std::string BT;        // unused
     std::string DebugMsg;  // reason of a failure, for the log
     HAS_FIELDS(ANS_XJ_AUTH_ENTER)
+
+    const std::string& Nickname() const { return NN; }
+    void SetNickname(const std::string& nickname) { NN = nickname; }
 };
 
 // The player chooses the nickname of a new account.
 struct REQ_XJ_SET_NICKNAME : REQ_BASE {
     std::string NN;  // nickname
     HAS_FIELDS(REQ_XJ_SET_NICKNAME)
+
+    const std::string& Nickname() const { return NN; }
+    void SetNickname(const std::string& nickname) { NN = nickname; }
 };
 
 struct ANS_XJ_SET_NICKNAME : ANS_BASE {
@@ -272,6 +334,9 @@ struct REQ_XJ_AUTH : REQ_BASE {
     std::string Email;
     std::string PW;  // password
     HAS_FIELDS(REQ_XJ_AUTH)
+
+    const std::string& Password() const { return PW; }
+    void SetPassword(const std::string& password) { PW = password; }
 };
 
 struct ANS_XJ_AUTH : ANS_BASE {
@@ -281,6 +346,9 @@ struct ANS_XJ_AUTH : ANS_BASE {
     int XjExpire = 0;      // seconds for which the token is valid
     std::string DebugMsg;  // reason of a failure, for the log
     HAS_FIELDS(ANS_XJ_AUTH)
+
+    const std::string& UserKey() const { return UKey; }
+    void SetUserKey(const std::string& key) { UKey = key; }
 };
 
 // The player creates an account with an email address and a password.
@@ -292,6 +360,11 @@ struct REQ_XJ_REGISTER : REQ_BASE {
     int Newsletter = 0;  // 1 if the player wants the newsletter
     int Platform = 0;    // ePlatformType
     HAS_FIELDS(REQ_XJ_REGISTER)
+
+    const std::string& Password() const { return PW; }
+    const std::string& Nickname() const { return NN; }
+    void SetPassword(const std::string& password) { PW = password; }
+    void SetNickname(const std::string& nickname) { NN = nickname; }
 };
 
 struct ANS_XJ_REGISTER : ANS_BASE {
@@ -301,6 +374,9 @@ struct ANS_XJ_REGISTER : ANS_BASE {
     int XjExpire = 0;      // seconds for which the token is valid
     std::string DebugMsg;  // reason of a failure, for the log
     HAS_FIELDS(ANS_XJ_REGISTER)
+
+    const std::string& UserKey() const { return UKey; }
+    void SetUserKey(const std::string& key) { UKey = key; }
 };
 
 // ---- guests ----
@@ -310,11 +386,17 @@ struct REQ_CHECK_EXIST_GUEST : REQ_BASE {
     int Platform = 0;  // ePlatformType
     std::string UDID;  // id of the device
     HAS_FIELDS(REQ_CHECK_EXIST_GUEST)
+
+    const std::string& DeviceId() const { return UDID; }
+    void SetDeviceId(const std::string& id) { UDID = id; }
 };
 
 struct ANS_CHECK_EXIST_GUEST : ANS_BASE {
     std::string UKey;  // key of the account, empty if there is none
     HAS_FIELDS(ANS_CHECK_EXIST_GUEST)
+
+    const std::string& UserKey() const { return UKey; }
+    void SetUserKey(const std::string& key) { UKey = key; }
 };
 
 // The client creates a guest account for this device.
@@ -322,12 +404,18 @@ struct REQ_CREATE_GUEST : REQ_BASE {
     int Platform = 0;  // ePlatformType
     std::string UDID;  // id of the device
     HAS_FIELDS(REQ_CREATE_GUEST)
+
+    const std::string& DeviceId() const { return UDID; }
+    void SetDeviceId(const std::string& id) { UDID = id; }
 };
 
 struct ANS_CREATE_GUEST : ANS_BASE {
     std::string UKey;   // key of the new account
     std::string Token;  // proves the login to the other servers
     HAS_FIELDS(ANS_CREATE_GUEST)
+
+    const std::string& UserKey() const { return UKey; }
+    void SetUserKey(const std::string& key) { UKey = key; }
 };
 
 // The player logs in to the guest account of this device.
@@ -335,12 +423,18 @@ struct REQ_GUEST_LOGIN : REQ_BASE {
     int Platform = 0;  // ePlatformType
     std::string UDID;  // id of the device
     HAS_FIELDS(REQ_GUEST_LOGIN)
+
+    const std::string& DeviceId() const { return UDID; }
+    void SetDeviceId(const std::string& id) { UDID = id; }
 };
 
 struct ANS_GUEST_LOGIN : ANS_BASE {
     std::string UKey;   // key of the account
     std::string Token;  // proves the login to the other servers
     HAS_FIELDS(ANS_GUEST_LOGIN)
+
+    const std::string& UserKey() const { return UKey; }
+    void SetUserKey(const std::string& key) { UKey = key; }
 };
 
 }  // namespace QivServerCommon::AuthProtocol

@@ -64,12 +64,16 @@ struct SYNC_USER_KICK : SYNC_BASE {
 struct SYNC_CHANNEL_USERLIST {
     std::vector<QivUserInfo> UIL;  // the players
     HAS_FIELDS(SYNC_CHANNEL_USERLIST)
+
+    const std::vector<QivUserInfo>& Players() const { return UIL; }
 };
 
 // A player has entered the channel, or the player's data have changed.
 struct SYNC_CHANNEL_USERINFO {
     QivUserInfo UI;  // the player
     HAS_FIELDS(SYNC_CHANNEL_USERINFO)
+
+    const QivUserInfo& Player() const { return UI; }
 };
 
 // The client asks for the server's time. The client also measures the latency with this request, see
@@ -81,6 +85,9 @@ struct REQ_SERVER_TIME : REQ_BASE {
 struct ANS_SERVER_TIME : ANS_BASE {
     std::string dt;  // local time of the server, as in "2026-01-31 12:00:00"
     HAS_FIELDS(ANS_SERVER_TIME)
+
+    const std::string& TimeText() const { return dt; }
+    void SetTimeText(std::string text) { dt = std::move(text); }
 };
 
 // The client asks for the player's own profile.
@@ -91,6 +98,9 @@ struct REQ_USER_PROFILE : REQ_BASE {
 struct ANS_USER_PROFILE : ANS_BASE {
     USER_PROFILE userlog;
     HAS_FIELDS(ANS_USER_PROFILE)
+
+    const USER_PROFILE& Profile() const { return userlog; }
+    void SetProfile(USER_PROFILE profile) { userlog = std::move(profile); }
 };
 
 // The client asks which pages the lobby should open without the player's doing, for example a daily reward.
@@ -105,6 +115,11 @@ struct ANS_USER_BLOB_DATA : ANS_BASE {
     // What is waiting for the player, for example a daily reward.
     std::vector<std::uint8_t> BPB = std::vector<std::uint8_t>(64);
     HAS_FIELDS(ANS_USER_BLOB_DATA)
+
+    const std::vector<std::uint8_t>& AccountFlags() const { return BSB; }
+    const std::vector<std::uint8_t>& PendingEvents() const { return BPB; }
+    void SetAccountFlags(std::vector<std::uint8_t> flags) { BSB = std::move(flags); }
+    void SetPendingEvents(std::vector<std::uint8_t> events) { BPB = std::move(events); }
 };
 
 // The client sets one bit of ANS_USER_BLOB_DATA::BSB.
@@ -116,12 +131,17 @@ struct REQ_CHANGE_USER_BLOB_DATA : REQ_BASE {
 struct ANS_CHANGE_USER_BLOB_DATA : ANS_BASE {
     std::vector<std::uint8_t> BSB = std::vector<std::uint8_t>(64);  // all bits as they are now
     HAS_FIELDS(ANS_CHANGE_USER_BLOB_DATA)
+
+    void SetAccountFlags(const std::vector<std::uint8_t>& flags) { BSB = flags; }
 };
 
 // The player has put on the first premium item, or taken off the last one.
 struct SYNC_VIP_STATE : SYNC_BASE {
     std::uint8_t VIP = 0;  // 1 if the player wears a premium item
     HAS_FIELDS(SYNC_VIP_STATE)
+
+    bool WearsPremiumItem() const { return VIP == 1; }
+    void SetWearsPremiumItem(bool wearsPremium) { VIP = wearsPremium; }
 };
 
 // This message is unused, and only kept because the protocol has it.
@@ -157,6 +177,28 @@ struct ANS_XJ_LOBBY_ENTER : ANS_BASE {
     std::string XjTokenNew;         // replaces the login's token, unless it is empty
     std::string DebugMsg;           // reason of a failure, for the log
     HAS_FIELDS(ANS_XJ_LOBBY_ENTER)
+
+    const std::string& Nickname() const { return NN; }
+    const GameInfo& PlayerInfo() const { return GI; }
+    GameInfo& PlayerInfo() { return GI; }
+    const OptionData& Options() const { return OD; }
+    const std::vector<MissionData>& Missions() const { return MD; }
+    const std::vector<int>& CompletedMissions() const { return CSM; }
+    const std::vector<int>& Balances() const { return GD; }
+    const std::vector<InventoryItem>& Items() const { return IL; }
+    const std::vector<BagPackItem>& Bags() const { return BPL; }
+    const std::vector<EventInfo>& Events() const { return ES; }
+
+    void SetNickname(const std::string& nickname) { NN = nickname; }
+    void SetPlayerInfo(GameInfo info) { GI = std::move(info); }
+    void SetOptions(const OptionData& options) { OD = options; }
+    void AddMission(const MissionData& mission) { MD.push_back(mission); }
+    void AddCompletedMission(int id) { CSM.push_back(id); }
+    void SetBalances(const std::vector<int>& balances) { GD = balances; }
+    void SetItems(std::vector<InventoryItem> items) { IL = std::move(items); }
+    void SetBags(std::vector<BagPackItem> bags) { BPL = std::move(bags); }
+    void SetEvents(const std::vector<EventInfo>& events) { ES = events; }
+    void SetWearsPremiumItem(bool wearsPremium) { VIP = wearsPremium; }
 };
 
 // Unused: an older form of ANS_XJ_LOBBY_ENTER.

@@ -110,7 +110,7 @@ void BuddyHub::OnClosed(bool, QivSignalR::SignalR::Reason) { BuddyMenuUi::SetSta
 void BuddyHub::OnConnected() {
     BuddyMenuUi::SetState(eState::connected);
     REQ_LOGIN request;
-    request.NN = MyInfo::Instance().NickName;
+    request.SetNickname(MyInfo::Instance().NickName);
     Manager::Request<ANS_LOGIN>(eHubType::buddy, request, {this, &BuddyHub::ans_login});
 }
 
@@ -127,7 +127,7 @@ void BuddyHub::ans_buddy_list(const ANS_BUDDY_LIST& answer) {
     for (const auto type : {eBuddyState::Friend, eBuddyState::Temp, eBuddyState::Recommend,
                             eBuddyState::Request, eBuddyState::BlockList})
         Buddy_Interwork::BuddyRemoveAll(type);
-    for (const QivBuddyInfo& info : answer.bi) Buddy_Interwork::AddBuddyInfo(info);
+    for (const QivBuddyInfo& info : answer.Players()) Buddy_Interwork::AddBuddyInfo(info);
     BuddyMenuUi::SetState(eState::setupUi);
     UpdateRequestIndicator();
 }
@@ -169,20 +169,20 @@ void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> c
 // Sends a request that concerns one player. The callback gets the player's nickname.
 template <class Answer, class Message>
 void BuddyHub::SendPlayerRequest(const std::string& nickName, Message request, OnRequestResult callback) {
-    request.NN = nickName;
+    request.SetNickname(nickName);
     SendRequest<Answer>(std::move(request), [nickName, callback](const Answer&) { callback(nickName); });
 }
 
 // Whether this player has sent me a friend request that I haven't answered yet.
 static bool HasAskedMe(const std::string& nickName) {
     const QivBuddyInfo* player = Buddy_Interwork::Find(nickName);
-    return player && player->BS == eBuddyState::Request;
+    return player && player->List() == eBuddyState::Request;
 }
 
 // Asks a player to become a friend. If that player has sent a request before, both are friends at once.
 void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult callback) {
     REQ_REQUEST_BUDDY request;
-    request.NN = nickName;
+    request.SetNickname(nickName);
     const auto onAnswer = [nickName, callback](const ANS_REQUEST_BUDDY& answer) {
         const bool hasSucceeded = answer.RS == eRtn_Success;
         if (hasSucceeded)
@@ -195,7 +195,7 @@ void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult ca
 // Accepts or declines a player's friend request.
 void BuddyHub::req_process_buddy_request(const std::string& nickName, bool accept, OnRequestResult callback) {
     REQ_PROCESS_BUDDY_REQUEST request;
-    request.R = accept;  // 1 accepts, 0 declines
+    request.SetAccepted(accept);
     SendPlayerRequest<ANS_PROCESS_BUDDY_REQUEST>(nickName, request, std::move(callback));
 }
 
@@ -212,11 +212,10 @@ void BuddyHub::req_register_blocklist(const std::string& nickName, OnRequestResu
 // Searches a player by nickname. The callback gets null if no player has that name.
 void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback) {
     REQ_FIND_BUDDY request;
-    request.NN = nickName;
+    request.SetNickname(nickName);
     const auto onAnswer = [callback](const ANS_FIND_BUDDY& answer) {
         const bool isFound = answer.RS == eRtn_Success;
-        const QivBuddyInfo& player = answer.bi;
-        callback(isFound ? &player : nullptr);
+        callback(isFound ? &answer.Player() : nullptr);
     };
     SendRequest<ANS_FIND_BUDDY>(request, onAnswer, kNobodyFoundErrors);
 }
@@ -225,7 +224,7 @@ void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback)
 // sent a request.
 void BuddyHub::req_invite_all_recommend_buddy(OnRequestResult callback) {
     const auto onAnswer = [callback](const ANS_INVITE_ALL_RECOMMEND_BUDDY& answer) {
-        const std::vector<std::string>& invitedNames = answer.isn;
+        const std::vector<std::string>& invitedNames = answer.InvitedNames();
         const bool hasSucceeded = answer.RS == eRtn_Success;
         if (hasSucceeded && !invitedNames.empty()) MessageManager::AddMessage(kRequestSent, kMessageSeconds);
         for (const std::string& nickName : invitedNames) callback(nickName);
@@ -238,9 +237,9 @@ void BuddyHub::req_invite_all_recommend_buddy(OnRequestResult callback) {
 // with which the profile can be found there.
 void BuddyHub::req_buddy_profile_info(const std::string& nickName, OnRequestResult callback) {
     REQ_BUDDY_PROFILE_INFO request;
-    request.NN = nickName;
+    request.SetNickname(nickName);
     SendRequest<ANS_BUDDY_PROFILE_INFO>(request, [callback](const ANS_BUDDY_PROFILE_INFO& answer) {
-        const Profile::USER_PROFILE& profile = answer.userlog;
+        const Profile::USER_PROFILE& profile = answer.Profile();
         Profile::sData().Set(profile.UKey, profile);
         callback(profile.UKey);
     });
@@ -250,7 +249,7 @@ void BuddyHub::req_buddy_profile_info(const std::string& nickName, OnRequestResu
 void BuddyHub::req_refresh_recommend_friend(OnRefreshList callback) {
     SendRequest<ANS_REFRESH_RECOMMEND_FRIEND>(
         REQ_REFRESH_RECOMMEND_FRIEND(),
-        [callback](const ANS_REFRESH_RECOMMEND_FRIEND& answer) { callback(answer.bi); });
+        [callback](const ANS_REFRESH_RECOMMEND_FRIEND& answer) { callback(answer.Players()); });
 }
 
 // ---- messages that the server sends by itself ----
@@ -258,15 +257,15 @@ void BuddyHub::req_refresh_recommend_friend(OnRefreshList callback) {
 REGISTER_PUSH_HANDLER("SYNC_CHANGE_USER_STATE", &BuddyHub::FUNC_SYNC_CHANGE_USER_STATE, buddy)
 void BuddyHub::FUNC_SYNC_CHANGE_USER_STATE(engine::HubProxy&, const engine::HubMessage& push) {
     const auto change = ReadPush<SYNC_CHANGE_USER_STATE>(push);
-    Buddy_Interwork::UpdateState(change.NN, change.US);  // nickname, online state
+    Buddy_Interwork::UpdateState(change.Nickname(), change.OnlineState());
 }
 
 REGISTER_PUSH_HANDLER("SYNC_NEW_REQUEST_BUDDY", &BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY, buddy)
 // Another player has sent the local player a friend request, has accepted one, or has ended the friendship.
-// The message contains the record of that player. The record's field BS names the list to which the player
-// belongs now, for example the friends.
+// The message contains the record of that player. QivBuddyInfo::List() names the list to which the
+// player belongs now, for example the friends.
 void BuddyHub::FUNC_SYNC_NEW_REQUEST_BUDDY(engine::HubProxy&, const engine::HubMessage& push) {
-    Buddy_Interwork::AddBuddyInfo(ReadPush<SYNC_NEW_REQUEST_BUDDY>(push).bi);
+    Buddy_Interwork::AddBuddyInfo(ReadPush<SYNC_NEW_REQUEST_BUDDY>(push).Player());
     UpdateRequestIndicator();
 }
 

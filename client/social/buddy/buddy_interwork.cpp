@@ -29,15 +29,15 @@ const QivBuddyInfo* Buddy_Interwork::Find(const std::string& nickName) {
     return nullptr;
 }
 
-// Adds a player to the list that `info.BS` names (friends, suggestions, blocked players, …), or updates the
+// Adds a player to the list that `info` names (friends, suggestions, blocked players, …), or updates the
 // player there. An old entry in another list or with another nickname is removed, so that nobody is listed
 // twice.
 void Buddy_Interwork::AddBuddyInfo(QivBuddyInfo info) {
-    if (!info.UKey.empty()) RemoveOldNickname(info);
-    const std::string& nickName = info.NN;
+    if (!info.PlayerKey().empty()) RemoveOldNickname(info);
+    const std::string& nickName = info.Nickname();
     const QivBuddyInfo* known = Find(nickName);
-    const eBuddyState newList = info.BS;
-    const bool wasInOtherList = known && known->BS != newList;
+    const eBuddyState newList = info.List();
+    const bool wasInOtherList = known && known->List() != newList;
     if (wasInOtherList) RemoveBuddyInfo(nickName);
     const bool belongsToList = newList > eBuddyState::None && newList <= eBuddyState::BlockList;
     if (belongsToList) GetList(newList).Update(std::move(info));
@@ -46,9 +46,10 @@ void Buddy_Interwork::AddBuddyInfo(QivBuddyInfo info) {
 // Removes the entry of a player who is listed with an old nickname. The player is recognised by the user key.
 void Buddy_Interwork::RemoveOldNickname(const QivBuddyInfo& info) {
     for (const auto& list : State::Instance().lists) {
-        const auto known = std::ranges::find(list.list(), info.UKey, &QivBuddyInfo::UKey);
-        if (known == list.list().end() || known->NN == info.NN) continue;  // nickname
-        RemoveBuddyInfo(std::string(known->NN));  // a copy of the name, because its entry is destroyed
+        const auto known = std::ranges::find(list.list(), info.PlayerKey(), &QivBuddyInfo::PlayerKey);
+        if (known == list.list().end() || known->Nickname() == info.Nickname()) continue;
+        const std::string oldNickname = known->Nickname();  // a copy, because the entry is destroyed
+        RemoveBuddyInfo(oldNickname);
         return;
     }
 }
@@ -61,7 +62,7 @@ void Buddy_Interwork::MoveBuddy(const std::string& nickName, eBuddyState to) {
     const QivBuddyInfo* known = Find(nickName);
     if (!known) return;
     QivBuddyInfo changed = *known;
-    changed.BS = to;  // player's list
+    changed.SetList(to);
     AddBuddyInfo(std::move(changed));
 }
 
@@ -70,7 +71,7 @@ void Buddy_Interwork::UpdateState(const std::string& nickName, eUserState userSt
     const QivBuddyInfo* known = Find(nickName);
     if (!known) return;
     QivBuddyInfo changed = *known;
-    changed.US = userState;  // online state
+    changed.SetOnlineState(userState);
     AddBuddyInfo(std::move(changed));
 }
 

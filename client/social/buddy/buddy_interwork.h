@@ -13,7 +13,7 @@ using QivServerCommon::BuddyProtocol::QivBuddyInfo;
 
 class Buddy_Interwork {
 public:
-    using BuddyList = ServerDataManager<&QivBuddyInfo::NN>;
+    using BuddyList = ServerDataManager<QivBuddyInfo, &QivBuddyInfo::Nickname>;
 
     static BuddyHub& buddyHub();
     static void ConnectBuddy();  // does nothing if the servers have disabled the friends page
@@ -21,7 +21,7 @@ public:
     static BuddyList& GetList(eBuddyState state);
     static const QivBuddyInfo* Find(const std::string& nickName);  // null for unknown players
 
-    // Adds or updates a player. `info.BS` names the player's list; the player is removed from any other list.
+    // Adds or updates a player. The player is removed from all lists except `info.List()`.
     static void AddBuddyInfo(QivBuddyInfo info);
     static void RemoveBuddyInfo(const std::string& nickName);
     static void MoveBuddy(const std::string& nickName, eBuddyState to);

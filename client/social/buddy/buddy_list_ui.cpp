@@ -40,7 +40,7 @@ constexpr int kWrongWord = 100356;         // "That is not the word."
 constexpr const char* kOfflineColour = "8C8C8C";
 constexpr float kWrongWordSeconds = 1;
 
-bool IsOnline(const QivBuddyInfo& player) { return player.US != eUserState::LogOut; }  // online state
+bool IsOnline(const QivBuddyInfo& player) { return player.OnlineState() != eUserState::LogOut; }
 
 // The text of a player's state, such as "Offline". The ids of the texts follow each other in the order of
 // eUserState.
@@ -79,11 +79,8 @@ void BuddyListUiElement::UpdateUi(const QivBuddyInfo* info) {
     Owner().SetActive(info != nullptr);
     _player.Set(info);
     if (!info) return;
-    const std::string& nickname = info->NN;
-    const int level = info->E;
-    const eUserState onlineState = info->US;
-    ShowNameAndLevel(nickname, level);
-    if (_playerState) ShowOnlineState(onlineState);
+    ShowNameAndLevel(info->Nickname(), info->Level());
+    if (_playerState) ShowOnlineState(info->OnlineState());
 }
 
 void BuddyListUiElement::ShowNameAndLevel(const std::string& nickname, int level) {
@@ -109,24 +106,21 @@ void BuddyListUiElement::OpenPopup() {
 void BuddyListUiElement::OnClick_RecommendBuddyToInvite() {
     const auto touched = _player.TouchedItem();
     if (!touched) return;
-    const std::string& nickname = touched->NN;
-    Buddy_Interwork::buddyHub().req_request_buddy(nickname, &Buddy_Interwork::RemoveBuddyInfo);
+    Buddy_Interwork::buddyHub().req_request_buddy(touched->Nickname(), &Buddy_Interwork::RemoveBuddyInfo);
 }
 
 void BuddyListUiElement::OnClick_Accept() {
     constexpr bool kAccept = true;
     const auto touched = _player.TouchedItem();
     if (!touched) return;
-    const std::string& nickname = touched->NN;
-    Buddy_Interwork::buddyHub().req_process_buddy_request(nickname, kAccept, &MoveToFriends);
+    Buddy_Interwork::buddyHub().req_process_buddy_request(touched->Nickname(), kAccept, &MoveToFriends);
 }
 
 void BuddyListUiElement::OnClick_Reject() {
     constexpr bool kAccept = false;
     const auto touched = _player.TouchedItem();
     if (!touched) return;
-    const std::string& nickname = touched->NN;
-    Buddy_Interwork::buddyHub().req_process_buddy_request(nickname, kAccept,
+    Buddy_Interwork::buddyHub().req_process_buddy_request(touched->Nickname(), kAccept,
                                                           &Buddy_Interwork::RemoveBuddyInfo);
 }
 
@@ -148,7 +142,7 @@ void BuddyRows::OnFrame() {
 void BuddyRows::UpdateRows() {
     auto players = Buddy_Interwork::GetList(type).list();
     std::ranges::sort(players, {}, [](const QivBuddyInfo& player) {
-        return std::pair(!IsOnline(player), ToLower(player.NN));  // nickname
+        return std::pair(!IsOnline(player), ToLower(player.Nickname()));
     });
     while (_pool.TTypeToList().size() < players.size()) _pool.CreatePoolElement();
     const auto& rows = _pool.TTypeToList();
@@ -183,10 +177,10 @@ void BuddyListSubTitle::SetOpen(bool isOpen) {
 // Opens the menu with actions for this player. Friends, players of the last matches and blocked players have
 // different menus.
 void BuddyListSub::ShowPopup(const QivBuddyInfo& info) {
-    const eBuddyState listOfPlayer = info.BS;
+    const eBuddyState listOfPlayer = info.List();
     const auto &friendMenu = _buddyPopup, &recentPlayerMenu = _tempBuddyPopup,
                &blockedPlayerMenu = _blockPopup;
-    _targetNickName = info.NN;
+    _targetNickName = info.Nickname();
     _popupRoot->SetActive(true);
     _chatBtn->SetEnabled(IsOnline(info));
     SetMenuOpen(*friendMenu, listOfPlayer == eBuddyState::Friend);

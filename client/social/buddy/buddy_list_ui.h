@@ -34,7 +34,7 @@ private:
     void ShowNameAndLevel(const std::string& nickname, int level);
     void ShowOnlineState(eUserState state);
 
-    engine::RowItem<QivBuddyInfo, &QivBuddyInfo::NN> _player;
+    engine::RowItem<QivBuddyInfo, &QivBuddyInfo::Nickname> _player;
 };
 
 // Shows all players of one list, online players first. The component belongs to the grid that holds the rows.

@@ -147,7 +147,7 @@ void SearchBuddySub::OnClick_Search() {
 void SearchBuddySub::OnSearchResult(const QivBuddyInfo* info) {
     _searchResult->UpdateUi(info);
     if (!info) return;
-    const bool isFriend = Buddy_Interwork::GetList(eBuddyState::Friend).Get(info->NN) != nullptr;  // nickname
+    const bool isFriend = Buddy_Interwork::GetList(eBuddyState::Friend).Get(info->Nickname()) != nullptr;
     _addBtn->SetActive(!isFriend);
 }
 
@@ -161,5 +161,5 @@ void SearchBuddySub::OnClick_SearchBuddyToMyBuddy() {
     };
     BuddyHub& hub = Buddy_Interwork::buddyHub();
     const QivBuddyInfo* foundPlayer = _searchResult->ShownPlayer();
-    if (foundPlayer) hub.req_request_buddy(foundPlayer->NN, {&hub, onRequestSent});  // nickname
+    if (foundPlayer) hub.req_request_buddy(foundPlayer->Nickname(), {&hub, onRequestSent});
 }

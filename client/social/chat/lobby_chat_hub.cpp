@@ -27,9 +27,9 @@ constexpr int kEnteredMatchChat = 100414;  // "You are in the match chat."
 
 bool SendLine(eHubType hub, ChattingType type, const std::string& text, const std::string& recipient) {
     UPDATE_USER_CHAT message;
-    message.CT = static_cast<std::uint8_t>(type);  // who receives the line
-    message._msg = text;
-    message.UN = recipient;
+    message.SetType(static_cast<std::uint8_t>(type));
+    message.SetText(text);
+    message.SetReceiverName(recipient);
     return Manager::Notify(hub, message);
 }
 
@@ -53,7 +53,7 @@ void OnLobbyLogin(const ANS_LOBBY_CHAT_LOGIN& answer) {
 void LogIn() {
     ChattingManager::Instance().LobbyChatting_ChangeState(ChattingManager::eState::eWaiting);
     REQ_LOBBY_CHAT_LOGIN login;
-    login.NN = MyInfo::Instance().NickName;
+    login.SetNickname(MyInfo::Instance().NickName);
     Manager::Request<ANS_LOBBY_CHAT_LOGIN>(eHubType::chatLobby, login, &OnLobbyLogin);
 }
 
@@ -77,7 +77,7 @@ void LobbyChatHub::Connect() {
 // the team go to all players of the room with the same `team`.
 void LobbyChatHub::JoinWaitGameRoom(int roomNumber, int team) {
     REQ_JOIN_WATING_ROOM request;
-    request.RN = roomNumber;
+    request.SetRoomNumber(roomNumber);
     request.team = static_cast<std::uint8_t>(team);
     auto& chat = ChattingManager::Instance();
     const auto onAnswer = [&chat, roomNumber](const ANS_JOIN_WATING_ROOM& answer) {
@@ -112,9 +112,9 @@ void OnGameConnected() {
     const GamePlayer* localPlayer = client ? client->GetGamePlayer() : nullptr;
     const int team = localPlayer ? std::max<int>(localPlayer->team, 0) : 0;
     REQ_GAME_CHAT_LOGIN login;
-    login.NN = MyInfo::Instance().NickName;
+    login.SetNickname(MyInfo::Instance().NickName);
     login.team = static_cast<std::uint8_t>(team);
-    login.RN = GameRoom::currentRoomInfo().Number();
+    login.SetRoomNumber(GameRoom::currentRoomInfo().Number());
     Manager::Request<ANS_GAME_CHAT_LOGIN>(eHubType::chatGame, login, &OnGameLogin);
 }
 

@@ -49,11 +49,11 @@ void ClanCreateUI::UpdateType(eClanJoinType type) {
 // Asks the server to create the clan, or tells the player which input is wrong.
 void ClanCreateUI::Confirm() {
     ClanInfo info;
-    info.CN = Trim(_clanName->text);
-    info.DSC = _clanDes->text;                   // description
-    info.MI = _clanMarkSetUI->_markInfo;         // mark
-    info.MN = MyInfo::Instance().NickName;       // leader
-    info.JT = static_cast<std::uint8_t>(_type);  // join type
+    info.SetName(Trim(_clanName->text));
+    info.SetDescription(_clanDes->text);
+    info.SetMark(_clanMarkSetUI->_markInfo);
+    info.SetLeaderName(MyInfo::Instance().NickName);
+    info.SetJoinType(static_cast<std::uint8_t>(_type));
     const int errorText = ValidationErrorTextID(info);
     if (errorText != 0) return ClanUI::ShowAlert(UILabelEx::GetString(errorText));
     const auto onCreated = [] { Clan::Instance().OnReceiveCreateClan(); };
@@ -65,8 +65,7 @@ void ClanCreateUI::Confirm() {
 int ClanCreateUI::ValidationErrorTextID(const ClanInfo& info) const {
     const std::size_t nameLength = Utf16Length(info.Name());
     const auto& mark = info.Mark();
-    const int symbol = mark.M, frame = mark.F, background = mark.BG;
-    const bool isMarkComplete = symbol != 0 && frame != 0 && background != 0;
+    const bool isMarkComplete = mark.Symbol() != 0 && mark.Frame() != 0 && mark.Background() != 0;
     if (nameLength < kMinNameLength || nameLength > kMaxNameLength) return kInvalidNameLength;
     if (!isMarkComplete) return kMarkIncomplete;
     if (Utf16Length(info.Description()) < kMinDescriptionLength) return kDescriptionTooShort;

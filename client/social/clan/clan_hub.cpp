@@ -53,7 +53,8 @@ enum MemberListType : int {
 // Returns whether the clan page has to be updated. An update closes the open window, so a changed number of
 // members only counts while that window shows the members.
 bool HasClanChanged(const ANS_CLAN_INFO& answer) {
-    const int joinStatus = answer.S, grade = answer.cm.G, memberCount = answer.ci.MC;
+    const int joinStatus = answer.JoinStatus(), grade = answer.Member().Grade();
+    const int memberCount = answer.Clan().MemberCount();
     const bool isMember = OwnClan().IsMember();
     const bool hasOtherState = joinStatus != static_cast<int>(OwnClan().State);
     const bool hasOtherGrade = isMember && grade != static_cast<int>(OwnClan().Grade);
@@ -84,7 +85,7 @@ void ClanHub::OnClosed(bool, QivSignalR::SignalR::Reason) {
 // Logs in and then requests the player's clan, because the clan page waits for it.
 void ClanHub::req_login() {
     REQ_LOGIN login;
-    login.NN = MyInfo::Instance().NickName;
+    login.SetNickname(MyInfo::Instance().NickName);
     const auto onAnswer = [this](const ANS_LOGIN& answer) {
         if (answer.RS != eRtn_Success) return OnLoginRefused();  // result code
         _isLoggedIn = true;
@@ -107,7 +108,7 @@ void ClanHub::OnLoginRefused() {
 void ClanHub::req_clan_info(OnRequestResult callback) {
     if (!OwnClan().Ukey.empty()) OwnClan().clanKeyForRequests = OwnClan().Ukey;
     REQ_CLAN_INFO request;
-    request.CU = OwnClan().clanKeyForRequests;
+    request.SetClanKey(OwnClan().clanKeyForRequests);
     const auto storeAnswer = [this](const ANS_CLAN_INFO& answer) { ans_clan_state(answer); };
     SendRequestAndShowWaiting<ANS_CLAN_INFO>(*this, request, storeAnswer, callback);
 }
@@ -119,7 +120,7 @@ void ClanHub::CheckForChanges() {
         if (answer.RS == eRtn_Success && HasClanChanged(answer)) ShowChangedClan(answer);  // result code
     };
     REQ_CLAN_INFO request;
-    request.CU = OwnClan().clanKeyForRequests;
+    request.SetClanKey(OwnClan().clanKeyForRequests);
     Manager::Request<ANS_CLAN_INFO>(eHubType::clan, request, {this, onAnswer});
 }
 
@@ -135,9 +136,9 @@ void ClanHub::ShowChangedClan(const ANS_CLAN_INFO& answer) {
 }
 
 void ClanHub::ans_clan_state(const ANS_CLAN_INFO& answer) {
-    const auto joinStatus = static_cast<eClanJoinStatus>(answer.S);
-    const auto grade = static_cast<eClanMemberGrade>(answer.cm.G);
-    StoreClan(answer.ci, joinStatus, grade);
+    const auto joinStatus = static_cast<eClanJoinStatus>(answer.JoinStatus());
+    const auto grade = static_cast<eClanMemberGrade>(answer.Member().Grade());
+    StoreClan(answer.Clan(), joinStatus, grade);
 }
 
 static void ClearMembership() {
@@ -163,7 +164,7 @@ void ClanHub::StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanM
 // Asks for clans that the player could join, and stores them.
 void ClanHub::req_clan_list(OnRequestResult callback) {
     const auto storeClans = [](const ANS_RECOMMEND_CLAN_LIST& answer) {
-        ClanData().sRecommandClanData = answer.cl;
+        ClanData().sRecommandClanData = answer.Clans();
     };
     SendRequestAndShowWaiting<ANS_RECOMMEND_CLAN_LIST>(*this, REQ_RECOMMEND_CLAN_LIST(), storeClans,
                                                        callback);
@@ -173,12 +174,12 @@ void ClanHub::req_clan_list(OnRequestResult callback) {
 // which is empty if there is no such clan.
 void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnRequestResult callback) {
     REQ_CLAN_SEARCH request;
-    request.ST = static_cast<std::uint8_t>(type);  // whether `name` is of a clan or of a leader
-    request.SS = name;
+    request.SetSearchType(static_cast<std::uint8_t>(type));  // whether `name` is of a clan or of a leader
+    request.SetSearchText(name);
     const auto storeResult = [](const ANS_CLAN_SEARCH& answer) {
         std::optional<ClanInfo>& result = ClanData().sSearchClanInfo;
         result.reset();
-        if (answer.RS == eRtn_Success) result = answer.ci;  // the clan that was found
+        if (answer.RS == eRtn_Success) result = answer.Clan();
     };
     SendRequestAndShowWaiting<ANS_CLAN_SEARCH>(*this, request, storeResult, callback,
                                                eRtn_DB_Clan_Dont_Exist);
@@ -189,13 +190,10 @@ void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnR
 // Creates a clan with the player as its leader, and stores it as the player's clan.
 void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult onCreated) {
     REQ_CLAN_CREATE request;
-    request.CN = info.Name();
-    request.DSC = info.Description();
-    request.JT = info.JT;  // whether new members have to be accepted
-    request.MI = info.Mark();
+    request.SetClan(info);
     const auto storeClan = [info](const ANS_CLAN_CREATE& answer) {
         OwnClan().SetInfo(info);
-        OwnClan().SetKey(/*clanKey=*/answer.CU);
+        OwnClan().SetKey(answer.ClanKey());
     };
     SendRequestAndShowWaiting<ANS_CLAN_CREATE>(*this, request, storeClan, onCreated);
 }
@@ -204,9 +202,9 @@ void ClanHub::req_create_clan(const ClanInfo& info, OnRequestResult onCreated) {
 // leaders have to accept the player first, `callback` runs.
 void ClanHub::req_clan_join(const std::string& CU, OnRequestResult callback) {
     REQ_CLAN_JOIN request;
-    request.CU = CU;
+    request.SetClanKey(CU);
     const auto onAnswer = [this, clanKey = CU, callback](const ANS_CLAN_JOIN& answer) {
-        const auto joinType = static_cast<eClanJoinType>(answer.JT);
+        const auto joinType = static_cast<eClanJoinType>(answer.JoinType());
         OwnClan().clanKeyForRequests = clanKey;
         if (joinType != eClanJoinType::eAuto) return callback();
         OwnClan().State = eClanJoinStatus::eJoinClan;
@@ -237,7 +235,7 @@ void ClanHub::req_clan_leave(const std::string& targetUKey, OnRequestResult call
 // Disbands the player's clan. The server refuses if the clan has other members.
 void ClanHub::req_break_up_clan(OnRequestResult callback) {
     REQ_BREAK_CLAN request;
-    request.CU = OwnClan().clanKeyForRequests;
+    request.SetClanKey(OwnClan().clanKeyForRequests);
     const auto clearKey = [](const ANS_BREAK_CLAN&) { OwnClan().SetClanUkey(""); };
     SendRequestAndShowWaiting<ANS_BREAK_CLAN>(*this, request, clearKey, callback);
 }
@@ -247,11 +245,11 @@ void ClanHub::req_break_up_clan(OnRequestResult callback) {
 // Fetches the next members of the player's clan: those after the member with this index.
 void ClanHub::req_memeber_list(std::int64_t index, OnRequestResult callback) {
     REQ_CLAN_MEMBER_LIST request;
-    request.T = kMembers;  // kind of list
-    request.CU = OwnClan().clanKeyForRequests;
-    request.LI = index;  // last known member
+    request.SetListType(kMembers);
+    request.SetClanKey(OwnClan().clanKeyForRequests);
+    request.SetLastListNumber(index);
     const auto storeMembers = [](const ANS_CLAN_MEMBER_LIST& answer) {
-        for (const ClanMember& member : answer.ml) ClanData().AddClanMember(member);
+        for (const ClanMember& member : answer.Members()) ClanData().AddClanMember(member);
     };
     SendRequest<ANS_CLAN_MEMBER_LIST>(*this, request, storeMembers, callback);
 }
@@ -261,11 +259,11 @@ void ClanHub::req_memeber_list(std::int64_t index, OnRequestResult callback) {
 void ClanHub::req_clan_member_search(const std::string& name, OnRequestResult callback) {
     ClanData().sMemberInfo.reset();
     REQ_CLAN_FIND_MEMBER request;
-    request.CU = OwnClan().clanKeyForRequests;
-    request.NN = name;  // nickname
+    request.SetClanKey(OwnClan().clanKeyForRequests);
+    request.SetNickname(name);
     const auto storeResult = [](const ANS_CLAN_FIND_MEMBER& answer) {
-        const bool isFound = !answer.mu.UKey.empty();
-        if (isFound) ClanData().sMemberInfo = answer.mu;
+        const bool isFound = !answer.Member().PlayerKey().empty();
+        if (isFound) ClanData().sMemberInfo = answer.Member();
     };
     SendRequestAndShowWaiting<ANS_CLAN_FIND_MEMBER>(*this, request, storeResult, callback);
 }
@@ -301,9 +299,9 @@ void ClanHub::ExpelMember(const std::string& memberKey, const OnRequestResult& c
 void ClanHub::ChangeGrade(const std::string& memberKey, eClanMemberGrade grade,
                           const OnRequestResult& callback) {
     REQ_CLAN_CHANGE_MEMBER_GRADE request;
-    request.MU = memberKey;
-    request.MG = static_cast<std::uint8_t>(grade);
-    request.CU = OwnClan().clanKeyForRequests;
+    request.SetMemberKey(memberKey);
+    request.SetGrade(static_cast<std::uint8_t>(grade));
+    request.SetClanKey(OwnClan().clanKeyForRequests);
     SendRequestAndShowWaiting<ANS_CLAN_CHANGE_MEMBER_GRADE>(*this, request, kStoreNothing, callback);
 }
 
@@ -311,10 +309,10 @@ void ClanHub::ChangeGrade(const std::string& memberKey, eClanMemberGrade grade,
 void ClanHub::req_wait_sign_user(OnRequestResult callback) {
     ClanData().sWaitingUserData.clear();
     REQ_CLAN_MEMBER_LIST request;
-    request.T = kPlayersWhoAskToJoin;  // kind of list
-    request.CU = OwnClan().clanKeyForRequests;
+    request.SetListType(kPlayersWhoAskToJoin);
+    request.SetClanKey(OwnClan().clanKeyForRequests);
     const auto storePlayers = [](const ANS_CLAN_MEMBER_LIST& answer) {
-        for (const ClanMember& player : answer.ml) ClanData().AddSignUser(player);
+        for (const ClanMember& player : answer.Members()) ClanData().AddSignUser(player);
     };
     SendRequestAndShowWaiting<ANS_CLAN_MEMBER_LIST>(*this, request, storePlayers, callback);
 }

@@ -47,14 +47,11 @@ std::string GradeName(eClanMemberGrade grade) {
 void ClanMemeberSimpleElement::SetInfo(const ClanMember* info) {
     Owner().SetActive(info != nullptr);
     if (!info) return;
-    const std::string &nickname = info->NN, &lastVisitDay = info->VD;
-    const int experience = info->P;
-    const auto grade = static_cast<eClanMemberGrade>(info->G);
-    _rank->text = RankName(experience);
-    _name->text = nickname;
-    _point->text = Format("{0:n0}", experience);
-    _grade->text = GradeName(grade);
-    _visitDay->text = ServiceManager::Instance().localizing.FormatDate(lastVisitDay);
+    _rank->text = RankName(info->Experience());
+    _name->text = info->Nickname();
+    _point->text = Format("{0:n0}", info->Experience());
+    _grade->text = GradeName(static_cast<eClanMemberGrade>(info->Grade()));
+    _visitDay->text = ServiceManager::Instance().localizing.FormatDate(info->LastVisitDay());
 }
 
 std::string ClanMemeberSimpleElement::RankName(int experience) {
@@ -132,7 +129,7 @@ void ClanInfoUI::ShowDetails(const MyClanInfo& clan) {
 
 // Shows how the clan's members have done in matches.
 void ClanInfoUI::ShowRecord(const MyClanInfo& clan) {
-    const int wins = clan.CombatResult.WC, matches = clan.CombatResult.CC;
+    const int wins = clan.CombatResult.Wins(), matches = clan.CombatResult.MatchCount();
     const std::int64_t winPercentage = matches > 0 ? wins * std::int64_t{100} / matches : 0;
     _clanPoint->text = Format("{0:n0}", clan.ClanPoint);
     _clanRank->text = std::to_string(clan.ClanRank);

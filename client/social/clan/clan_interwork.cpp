@@ -8,12 +8,12 @@
 
 // Adds a member to the fetched members, or replaces the old record of the same member.
 void Clan_Interwork::AddClanMember(const ClanMember& member) {
-    const auto known = std::ranges::find(sMemberData, member.UKey, &ClanMember::UKey);
+    const auto known = std::ranges::find(sMemberData, member.PlayerKey(), &ClanMember::PlayerKey);
     if (known == sMemberData.end())
         sMemberData.push_back(member);
     else
         *known = member;
-    sLastIndex = std::max(sLastIndex, member.Idx);  // the member's index on the server
+    sLastIndex = std::max(sLastIndex, member.ListNumber());
 }
 
 void Clan_Interwork::ClearMembers() {
@@ -24,12 +24,12 @@ void Clan_Interwork::ClearMembers() {
 // ---- players who ask to join ----
 
 void Clan_Interwork::AddSignUser(const ClanMember& user) {
-    if (std::ranges::count(sWaitingUserData, user.UKey, &ClanMember::UKey) == 0)
+    if (std::ranges::count(sWaitingUserData, user.PlayerKey(), &ClanMember::PlayerKey) == 0)
         sWaitingUserData.push_back(user);
 }
 
 void Clan_Interwork::removeSingUser(const std::string& Ukey) {
-    std::erase_if(sWaitingUserData, [&](const ClanMember& user) { return user.UKey == Ukey; });
+    std::erase_if(sWaitingUserData, [&](const ClanMember& user) { return user.PlayerKey() == Ukey; });
 }
 
 // ---- the instance and its connection ----

@@ -74,19 +74,16 @@ void ClanMemeberElement::SetInfo(const ClanMember* info) {
     ClanMemeberSimpleElement::SetInfo(info);
     _member.Set(info);
     if (!info) return;
-    const std::string& joinDay = info->JD;
-    const int matchCount = info->CMC;
-    _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(joinDay);
-    _combatCount->text = std::to_string(matchCount);
-    const bool isLocalPlayer = info->UKey == MyInfo::Instance().UKey;
+    _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(info->JoinDay());
+    _combatCount->text = std::to_string(info->MatchCount());
+    const bool isLocalPlayer = info->PlayerKey() == MyInfo::Instance().UKey;
     _manageBtn->SetActive(!IsOnlyViewing() && !isLocalPlayer);
 }
 
 void ClanMemeberElement::OpenManagePopup() {
     const auto touched = _member.TouchedItem();
     if (!touched) return;
-    const std::string& nickname = touched->NN;
-    Owner().FindInAncestors<ClanMemberListUI>()->_popup->Open(touched->UKey, nickname);
+    Owner().FindInAncestors<ClanMemberListUI>()->_popup->Open(touched->PlayerKey(), touched->Nickname());
 }
 
 void ClanMemberListUI::ShowMenu() {

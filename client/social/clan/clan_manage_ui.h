@@ -43,7 +43,7 @@ public:
     void OpenManagePopup();
 
 private:
-    engine::RowItem<ClanMember, &ClanMember::UKey> _member;
+    engine::RowItem<ClanMember, &ClanMember::PlayerKey> _member;
 };
 
 // The tab with the members.

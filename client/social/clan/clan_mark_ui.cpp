@@ -68,11 +68,11 @@ void ClanMarkSettingUI::InitMarkTable() {
 std::uint8_t& ClanMarkSettingUI::SelectedId(int layer) {
     switch (layer) {
         case ClanMarkUI::Symbol:
-            return _markInfo.M;  // symbol
+            return _markInfo.Symbol();
         case ClanMarkUI::Frame:
-            return _markInfo.F;  // frame
+            return _markInfo.Frame();
         default:
-            return _markInfo.BG;  // background
+            return _markInfo.Background();
     }
 }
 

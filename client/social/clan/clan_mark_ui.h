@@ -19,7 +19,7 @@ public:
 
     void SetClanMark(int symbolID, int frameID, int bgID);  // layers with unknown ids stay unchanged
     void SetClanMark(const QivServerCommon::ClanProtocol::ClanMarkInfo& mark) {
-        SetClanMark(mark.M, mark.F, mark.BG);
+        SetClanMark(mark.Symbol(), mark.Frame(), mark.Background());
     }
     void Clear();
 };

@@ -42,7 +42,7 @@ public:
 private:
     void ShowJoinButtons(const ClanInfo& clan);
 
-    engine::RowItem<ClanInfo, &ClanInfo::CU> _shownClan;
+    engine::RowItem<ClanInfo, &ClanInfo::Key> _shownClan;
 };
 
 class ClanSearchUI : public ClanUISubWindow {

@@ -38,11 +38,9 @@ void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
     Owner().SetActive(info != nullptr);
     _player.Set(info);
     if (!info) return;
-    const int experience = info->P;
-    const std::string &nickname = info->NN, &requestDay = info->JD;
-    _rank->text = ClanMemeberSimpleElement::RankName(experience);
-    _name->text = nickname;
-    _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(requestDay);
+    _rank->text = ClanMemeberSimpleElement::RankName(info->Experience());
+    _name->text = info->Nickname();
+    _signUpDay->text = ServiceManager::Instance().localizing.FormatDate(info->JoinDay());
 }
 
 // Accepts or rejects the player who asks to join the clan. The player may have withdrawn the request
@@ -50,7 +48,7 @@ void ClanWaitingUserElement::SetInfo(const ClanMember* info) {
 void ClanWaitingUserElement::SendDecision(bool accept) {
     const auto clickedPlayer = _player.TouchedItem();  // even if the row shows another player now
     if (!clickedPlayer) return;
-    const std::string &userKey = clickedPlayer->UKey, &nickname = clickedPlayer->NN;
+    const std::string &userKey = clickedPlayer->PlayerKey(), &nickname = clickedPlayer->Nickname();
     const auto onDecided = [this, accept, player = *clickedPlayer] { RemoveApplicant(player, accept); };
     const auto onWithdrawn = [this, nickname] { ReloadApplicants(nickname); };
     ClanData()._clanHub.req_allow_sign_user(userKey, accept, {this, onDecided}, {this, onWithdrawn});
@@ -60,7 +58,7 @@ void ClanWaitingUserElement::SendDecision(bool accept) {
 // he was accepted.
 void ClanWaitingUserElement::RemoveApplicant(const ClanMember& player, bool isAccepted) {
     Clan_Interwork& clanData = ClanData();
-    clanData.removeSingUser(player.UKey);
+    clanData.removeSingUser(player.PlayerKey());
     if (isAccepted) {
         clanData.AddClanMember(player);
         ++MyClanInfo::Instance().ClanMemberCount;

@@ -33,5 +33,5 @@ private:
     void ShowRequestWithdrawn(const std::string& name);
     void ShowFirstPage();
 
-    engine::RowItem<ClanMember, &ClanMember::UKey> _player;
+    engine::RowItem<ClanMember, &ClanMember::PlayerKey> _player;
 };

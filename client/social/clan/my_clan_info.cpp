@@ -20,7 +20,7 @@ void MyClanInfo::SetInfo(const ClanInfo& info) {
 }
 
 std::string MyClanInfo::GetRecordString() const {
-    const int matches = CombatResult.CC, wins = CombatResult.WC, losses = CombatResult.LC;
+    const int matches = CombatResult.MatchCount(), wins = CombatResult.Wins(), losses = CombatResult.Losses();
     return engine::Format("{0} / {1} / {2}", Profile::Count(matches, Profile::kMatchesText),
                           Profile::Count(wins, Profile::kWinsText),
                           Profile::Count(losses, Profile::kLossesText));

@@ -79,7 +79,7 @@ void MailBoxUI::RequestList(bool blocksInput) {
         return;
     }
     REQ_MAILBOX_LIST request;
-    request.MT = MailType();  // kind of mailbox
+    request.SetBox(MailType());
     SendListRequest(request, blocksInput, &MailBoxUI::ans_mailbox_list);
 }
 
@@ -97,22 +97,18 @@ void MailBoxUI::SendListRequest(const Request& request, bool blocksInput,
 }
 
 void MailBoxUI::ans_mailbox_list(const ANS_MAILBOX_LIST& answer) {
-    const std::vector<MailMessage>& mails = answer.ML;
-    const std::vector<int>& unreadBoxes = answer.NB;
-    sData = mails;
+    sData = answer.Mails();
     for (MailMessage& mail : sData) mail.ERT = ExpirationTime(mail.ERT);  // when the mail is deleted
     UpdateView();
-    UpdateUnreadBoxes(unreadBoxes);
+    UpdateUnreadBoxes(answer.UnreadBoxes());
 }
 
 // Stores the notes as mails without an item, so that all boxes can be shown the same way.
 void MailBoxUI::ans_notebox_list(const ANS_NOTEBOX_LIST& answer) {
-    const std::vector<NoteBox>& notes = answer.ML;
-    const std::vector<int>& unreadBoxes = answer.NB;
     sData.clear();
-    for (const NoteBox& note : notes) static_cast<NoteBox&>(sData.emplace_back()) = note;
+    for (const NoteBox& note : answer.Notes()) static_cast<NoteBox&>(sData.emplace_back()) = note;
     UpdateView();
-    UpdateUnreadBoxes(unreadBoxes);
+    UpdateUnreadBoxes(answer.UnreadBoxes());
 }
 
 // ---- taking items ----
@@ -121,8 +117,7 @@ void MailBoxUI::ans_notebox_list(const ANS_NOTEBOX_LIST& answer) {
 void MailBoxUI::req_take_mailbox(int uid) {
     StartWaiting();
     REQ_TAKE_MAILBOX request;
-    request.UID = uid;
-    request.MT = MailType();  // kind of mailbox
+    request.SetMail(uid, MailType());
     ++_pendingRequests;
     Manager::Request<ANS_TAKE_MAILBOX>(eHubType::lobby, request, {this, &MailBoxUI::ans_take_mailbox},
                                        Manager::kBlockInput);
@@ -192,19 +187,19 @@ std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& items) {
 static void MarkAsTaken(MailMessage& mail, const ANS_TAKE_MAILBOX& answer) {
     constexpr int kItemTaken = 1;
     mail.IT = kItemTaken;
-    mail.ERT = ExpirationTime(answer.ERT);
+    mail.ERT = ExpirationTime(answer.SecondsUntilExpiry());
 }
 
 // Marks the item of a mail as taken, and adds the item or currency to what the player has.
 void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
     std::vector<MailMessage>& mails = sData;
-    const auto mail = std::ranges::find(mails, answer.UID, &MailMessage::UID);
+    const auto mail = std::ranges::find(mails, answer.MailNumber(), &MailMessage::UID);
     if (mail == mails.end()) return;  // the list was loaded again meanwhile
     MarkAsTaken(*mail, answer);
-    const InventoryItem& receivedItem = answer.II;
+    const InventoryItem& receivedItem = answer.Item();
     const bool isCurrency = receivedItem.Uid() == kCurrencyUid;
     if (isCurrency)
-        ReceiveCurrency(*mail, /*currencyIndex=*/answer.GI, /*newTotal=*/answer.C);
+        ReceiveCurrency(*mail, answer.Currency(), answer.Balance());
     else
         ReceiveItem(*mail, receivedItem);
 }
@@ -263,9 +258,8 @@ void MailBoxUI::AddToReceivedItems(const MailMessage& mail, std::int64_t invento
 void MailBoxUI::req_delete_mailbox(int uid) {
     StartWaiting();
     REQ_DELETE_MAILBOX request;
-    request.UID = uid;
-    request.MT = MailType();  // kind of mailbox
-    request.RT = uid <= 0;    // all mails of the box
+    request.SetMail(uid, MailType());
+    request.SetDeletesAll(uid <= 0);
     Manager::Request<ANS_DELETE_MAILBOX>(eHubType::lobby, request, {this, &MailBoxUI::ans_delete_mailbox},
                                          Manager::kBlockInput);
 }
@@ -273,7 +267,7 @@ void MailBoxUI::req_delete_mailbox(int uid) {
 // Removes the deleted mails from the list, and returns from an open note to the list.
 void MailBoxUI::ans_delete_mailbox(const ANS_DELETE_MAILBOX& answer) {
     const int resultCode = answer.RS;
-    const std::vector<int>& deletedMails = answer.DM;
+    const std::vector<int>& deletedMails = answer.DeletedMails();
     FinishRequest(resultCode);
     std::erase_if(sData,
                   [&](const MailMessage& mail) { return std::ranges::count(deletedMails, mail.UID) > 0; });
@@ -290,8 +284,8 @@ void MailBoxUI::ans_delete_mailbox(const ANS_DELETE_MAILBOX& answer) {
 void MailBoxUI::req_send_mail(const std::string& recipient, const std::string& message) {
     StartWaiting();
     REQ_SEND_NOTE request;
-    request.SN = recipient;
-    request.DES = message;  // text
+    request.SetReceiverName(recipient);
+    request.SetText(message);
     Manager::Request<ANS_SEND_NOTE>(eHubType::lobby, request, {this, &MailBoxUI::ans_send_mail},
                                     Manager::kBlockInput);
 }

@@ -76,7 +76,7 @@ void ProfileUI::RequestOwnProfile() {
 
 // Shows the local player's profile, which the server has sent.
 void ProfileUI::OnProfile(const ANS_USER_PROFILE& answer) {
-    const auto& profile = answer.userlog;
+    const auto& profile = answer.Profile();
     if (profile.UKey.empty()) {
         MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
         return;

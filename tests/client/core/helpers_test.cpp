@@ -26,7 +26,7 @@ struct FriendRow : Object {
 };
 
 TEST(ServerRecords, UpdateTheirRowUntilTheyAreRemoved) {
-    ServerDataManager<&QivBuddyInfo::NN> friends;
+    ServerDataManager<QivBuddyInfo, &QivBuddyInfo::Nickname> friends;
     const auto update = [&](const char* nickname, const char* lastSeen) {
         QivBuddyInfo info;
         info.NN = nickname;
