@@ -51,7 +51,8 @@ struct AnswerHandlers : engine::Object {
         // Cleared before the call, because the handler may request the next item and so set a new handler.
         const auto handler = std::exchange(onDropItem, nullptr);
         if (!handler) return;
-        const int resultCode = answer.RS, itemUid = answer.GUID, weaponItemID = answer.ID, slot = answer.WS;
+        const int resultCode = answer.ResultCode(), itemUid = answer.GUID, weaponItemID = answer.ID,
+                  slot = answer.WS;
         const int reserveAmmo = answer.MA, ammo = answer.CA, magazineSize = answer.MZ;
         const bool equip = answer.ISCW;
         handler(resultCode, itemUid, weaponItemID, slot, reserveAmmo, ammo, magazineSize, equip);
@@ -65,7 +66,7 @@ struct AnswerHandlers : engine::Object {
         if (!item) return;
         const int itemsLeft = answer.C;
         item->ItemCount = itemsLeft;
-        const int actionType = answer.T, resultCode = answer.RS;
+        const int actionType = answer.T, resultCode = answer.ResultCode();
         const int playerIndex = answer.CI, newHealth = answer.V;
         if (actionType == Heal && resultCode == 0) onLifeChange(playerIndex, newHealth, item->UID);
         if (actionType == Revive) onRevival(playerIndex, resultCode, newHealth);
@@ -103,7 +104,7 @@ static REQ_LOGIN MakeJoinRequest(const std::string& nickname, int mapIndex, eMod
     REQ_LOGIN request;
     request.nickName = nickname;
     request.mapIndex = ToInt16(mapIndex);
-    request.MT = mode;
+    request.SetMode(mode);
     request.team = static_cast<std::uint8_t>(team);
     request.roomID = ToInt16(roomNumber);
     request.characterID = characterID;

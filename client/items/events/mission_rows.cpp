@@ -93,7 +93,7 @@ void MissionUIElement::UpdateInfo(const MissionInfo& mission, const Handler<>& c
     _subTitle->SetStringID(row.SubTitleID);
     _uiItem->Show(mission, claimReward);
     const int goal = row.Value;
-    const int progress = mission._state == MissionInfo::InProgress ? mission._data.V : goal;  // V: progress
+    const int progress = mission._state == MissionInfo::InProgress ? mission._data.Progress() : goal;
     SetProgressBar(progress, goal);
 }
 

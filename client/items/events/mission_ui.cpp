@@ -167,7 +167,7 @@ void MissionUI::ClaimReward(int missionID) {
 
 // Handles the server's answer to the claim of a reward.
 void MissionUI::ans_mission_reward(const ANS_MISSION_REWARD& answer) {
-    const int resultCode = answer.RS, newBalance = answer.C;
+    const int resultCode = answer.ResultCode(), newBalance = answer.C;
     const auto rewardCurrency = static_cast<eFixedItem>(answer.GI);
     const MissionData& mission = answer.MI;
     _waitingPage->SetActive(false);
@@ -182,7 +182,7 @@ void MissionUI::ans_mission_reward(const ANS_MISSION_REWARD& answer) {
 // `nextMission` is the mission that follows the completed one; its id is 0 if there is none.
 void MissionUI::OnClaimAccepted(const MissionData& nextMission, eFixedItem currency, int newBalance) {
     CompleteClaimedMission();
-    const bool hasNextMission = nextMission.ID != 0;
+    const bool hasNextMission = nextMission.MissionId() != 0;
     if (hasNextMission) StartNextMission(nextMission);
     SortAndRedraw();
     Define::SoundMgr().PlaySound("ui_buy", {}, false);
@@ -199,7 +199,7 @@ void MissionUI::StartNextMission(const MissionData& mission) {
 // Shows the mission's real progress, which the server sends when it refuses a claim. An id of 0 means that
 // the server has sent no mission.
 void MissionUI::OnClaimRefused(const MissionData& mission) {
-    const bool hasMission = mission.ID != 0;
+    const bool hasMission = mission.MissionId() != 0;
     if (hasMission) UpdateMissionData(mission);
     SortAndRedraw();
 }

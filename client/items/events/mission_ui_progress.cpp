@@ -92,13 +92,13 @@ void MoveCompletedToEnd(MissionUI::MissionList& missions) {
 // its progress is shown as full.
 void MissionInfo::SetState() {
     const int goal = _tableInfo.Value;
-    const bool isRewardClaimed = _data.IC || _state == Completed;
+    const bool isRewardClaimed = _data.IsRewardClaimed() || _state == Completed;
     if (isRewardClaimed) {
-        _data.IC = true;  // reward claimed
-        _data.V = goal;   // progress
+        _data.SetRewardClaimed(true);
+        _data.SetProgress(goal);
         _state = Completed;
     } else {
-        _state = _data.V >= goal ? RewardAvailable : InProgress;
+        _state = _data.Progress() >= goal ? RewardAvailable : InProgress;
     }
 }
 
@@ -109,8 +109,7 @@ void MissionInfo::SetProgress(const MissionData& progress) {
 
 void MissionInfo::AddProgress(int count) {
     const int goal = _tableInfo.Value;
-    int& progress = _data.V;
-    progress = std::min(progress + count, goal);
+    _data.SetProgress(std::min(_data.Progress() + count, goal));
     SetState();
 }
 
@@ -119,7 +118,11 @@ void MissionInfo::AddProgress(int count) {
 // Takes the progress that the server sends when the player enters the lobby. Of completed missions, the
 // server only sends the ids.
 void MissionUI::Login(std::vector<MissionData> missionData, const std::vector<int>& completeMission) {
-    for (const int id : completeMission) missionData.push_back({.ID = id, .IC = true});  // reward claimed
+    for (const int id : completeMission) {
+        MissionData& completed = missionData.emplace_back();
+        completed.SetMissionId(id);
+        completed.SetRewardClaimed(true);
+    }
     InitDatas(missionData);  // replaces all progress
     UpdateRewardIndicator();
 }
@@ -142,11 +145,10 @@ void MissionUI::CreateMissionsFromTable() {
 void MissionUI::ReplaceAllProgress(const std::vector<MissionData>& missions) {
     CreateMissionsFromTable();
     for (const MissionData& progress : missions) {
-        const MissionRef mission = FindMissionInfoByID(progress.ID);
+        const MissionRef mission = FindMissionInfoByID(progress.MissionId());
         if (!mission) continue;  // the server has another version of the table
         mission->SetProgress(progress);
-        const bool isRewardClaimed = progress.IC;
-        if (!isRewardClaimed) StartCounting(mission);
+        if (!progress.IsRewardClaimed()) StartCounting(mission);
         ListOnPage(mission);
     }
     SortMissions();
@@ -157,7 +159,7 @@ REGISTER_PUSH_HANDLER("SYNC_MISSION_DATA", &MissionUI::FUNC_SYNC_MISSION_DATA, l
 
 // Handles the server's message that the player has made progress.
 void MissionUI::FUNC_SYNC_MISSION_DATA(HubProxy&, const HubMessage& push) {
-    const std::vector<MissionData> missions = ReadPush<SYNC_MISSION_DATA>(push).MD;
+    const std::vector<MissionData> missions = ReadPush<SYNC_MISSION_DATA>(push).Missions();
     UpdateMissionData(missions);
     SortAndRedraw();
     UpdateRewardIndicator();
@@ -178,7 +180,7 @@ void MissionUI::FUNC_SYNC_NEW_MISSION_DATA(HubProxy&, const HubMessage& push) {
 static MissionUI::MissionList RestartMissions(const std::vector<MissionData>& newMissions) {
     MissionUI::MissionList restarted;
     for (const MissionData& newMission : newMissions) {
-        const MissionUI::MissionRef mission = MissionUI::FindMissionInfoByID(newMission.ID);
+        const MissionUI::MissionRef mission = MissionUI::FindMissionInfoByID(newMission.MissionId());
         if (!mission) continue;
         RestartMission(*mission, newMission);
         restarted.push_back(mission);
@@ -227,7 +229,7 @@ void MissionUI::UpdateMissionData(const std::vector<MissionData>& list) {
 
 // Sets the progress of one mission.
 void MissionUI::UpdateMissionData(const MissionData& data) {
-    if (const MissionRef mission = FindMissionInfoByID(data.ID)) mission->SetProgress(data);
+    if (const MissionRef mission = FindMissionInfoByID(data.MissionId())) mission->SetProgress(data);
 }
 
 void MissionUI::UpdateCompleteMission(int id) {
@@ -237,11 +239,11 @@ void MissionUI::UpdateCompleteMission(int id) {
 // ---- lists of missions ----
 
 void MissionUI::AddDisplayData(const MissionData& data) {
-    if (const MissionRef mission = FindMissionInfoByID(data.ID)) ListOnPage(mission);
+    if (const MissionRef mission = FindMissionInfoByID(data.MissionId())) ListOnPage(mission);
 }
 
 void MissionUI::AddSyncData(const MissionData& data) {
-    if (const MissionRef mission = FindMissionInfoByID(data.ID)) AddSyncInfo(mission);
+    if (const MissionRef mission = FindMissionInfoByID(data.MissionId())) AddSyncInfo(mission);
 }
 
 void MissionUI::ListOnPage(const MissionRef& mission) {
@@ -353,8 +355,7 @@ void MissionUI::IncreaseProgressValue(eMissionConditionType conditionType, int c
 void MissionUI::SendMissionData(eMissionConditionType conditionType, int count, int detailType1,
                                 int detailType2) {
     UPDATE_MISSION_DATA update;
-    std::vector<MissionData>& missions = update.MD;
     for (const MissionRef& mission : FindMissionsThatCount(conditionType, detailType1, detailType2))
-        missions.push_back({.ID = mission->_id, .V = count});  // V: progress
-    if (!missions.empty()) QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
+        update.AddProgress(mission->_id, count);
+    if (!update.Missions().empty()) QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
 }
