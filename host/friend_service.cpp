@@ -233,7 +233,7 @@ void FriendService::MakeSpaceForRequest(std::int64_t accountId) {
 ANS_REQUEST_BUDDY FriendService::SendFriendRequest(Player& player, const REQ_REQUEST_BUDDY& request) {
     const std::string& otherName = request.NN;
     ANS_REQUEST_BUDDY answer;
-    answer.RS = SendOrAcceptFriendRequest(player, FindOtherPlayer(player, otherName));  // result code
+    answer.SetResultCode(SendOrAcceptFriendRequest(player, FindOtherPlayer(player, otherName)));
     return answer;
 }
 

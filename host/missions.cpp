@@ -48,7 +48,7 @@ void Missions::Start(Methods& methods) {
 
 // Returns null if the table no longer has the mission.
 const Missions::MissionDefinition* Missions::DefinitionOf(const Mission& mission) const {
-    return server_.tables.missions.GetItem(mission.ID);
+    return server_.tables.missions.GetItem(mission.MissionId());
 }
 
 bool Missions::HasExpired(const Mission& mission, std::int64_t lastMissionReset) const {
@@ -107,10 +107,10 @@ bool Missions::AddProgressIfCountsMissions(Mission& mission, int completedCount)
         definition && eMissionConditionType{definition->Condition} == eMissionConditionType::eMission;
     const bool isClaimed = mission.IsRewardClaimed();
     if (!countsCompletedMissions || isClaimed) return false;
-    int& progress = mission.V;
+    const int progress = mission.Progress();
     const int requiredCount = definition->Value;
     if (progress >= requiredCount) return false;
-    progress = std::min(progress + completedCount, requiredCount);
+    mission.SetProgress(std::min(progress + completedCount, requiredCount));
     return true;
 }
 
@@ -128,9 +128,9 @@ void Missions::AddProgressForExpiredUnclaimedMissions(Player& player, std::int64
         // Also for expired missions, because their rewards are mailed if this completes them.
         const bool hasProgress = AddProgressIfCountsMissions(mission, completedCount);
         const bool isShownByClient = !HasExpired(mission, lastMissionReset);
-        if (hasProgress && isShownByClient) update.MD.push_back(mission);
+        if (hasProgress && isShownByClient) update.AddMission(mission);
     }
-    if (!update.MD.empty()) server_.SendAfterCommit(player, update);
+    if (!update.Missions().empty()) server_.SendAfterCommit(player, update);
 }
 
 // Sends the player by mail the rewards that he hasn't claimed before their missions expired.
@@ -150,9 +150,9 @@ std::vector<MissionData> Missions::AddNewMissions(std::vector<Mission>& missions
     const std::vector<MissionDefinition>& allMissions = server_.tables.missions.Infos.Info;
     std::vector<Mission> added;
     for (const MissionDefinition& definition : allMissions) {
-        const bool hasMission = std::ranges::count(missions, definition.ID, &Mission::ID) > 0;
+        const bool hasMission = std::ranges::count(missions, definition.ID, &Mission::MissionId) > 0;
         if (hasMission || !IsGivenOnDay(definition, today)) continue;
-        added.push_back({.ID = definition.ID});
+        added.emplace_back().SetMissionId(definition.ID);
         missions.push_back(added.back());
     }
     return added;
@@ -198,7 +198,7 @@ void Missions::AddMissionsTo(ANS_XJ_LOBBY_ENTER& answer, const Player& player) c
         if (!definition) continue;
         const bool isFinishedForGood = definition->Class == kPermanent && mission.IsRewardClaimed();
         if (isFinishedForGood)
-            answer.CSM.push_back(mission.ID);  // finished missions
+            answer.CSM.push_back(mission.MissionId());  // finished missions
         else
             answer.MD.push_back(mission);  // current missions
     }
@@ -211,10 +211,10 @@ bool Missions::AdvanceMission(Mission& mission, const std::vector<MissionEvent>&
     const MissionDefinition* definition = DefinitionOf(mission);
     const bool isRewardClaimed = mission.IsRewardClaimed();
     if (!definition || isRewardClaimed) return false;
-    const int oldProgress = mission.V, goal = definition->Value;
+    const int oldProgress = mission.Progress(), goal = definition->Value;
     const int newProgress = std::min(oldProgress + CountMatchingEvents(*definition, events), goal);
     if (newProgress <= oldProgress) return false;
-    mission.V = newProgress;
+    mission.SetProgress(newProgress);
     return true;
 }
 
@@ -224,8 +224,8 @@ void Missions::AddProgress(Player& player, const std::vector<MissionEvent>& even
     auto updatedMissions = player.account.missions;  // a copy: only TryChangeAccount() may change the account
     SYNC_MISSION_DATA update;
     for (Mission& mission : updatedMissions)
-        if (AdvanceMission(mission, events)) update.MD.push_back(mission);
-    if (update.MD.empty()) return;
+        if (AdvanceMission(mission, events)) update.AddMission(mission);
+    if (update.Missions().empty()) return;
     // An error here must not undo the purchase or match that has caused the progress.
     const bool isSaved = server_.TryChangeAccount(player, "can't save the progress of missions",
                                                   [&] { player.account.missions = updatedMissions; });
@@ -256,7 +256,7 @@ int Missions::ReasonToRefuseReward(const Mission& mission, const MissionDefiniti
 
 // The player must have the mission.
 Missions::Mission& Missions::MissionOf(Player& player, int missionId) {
-    return *std::ranges::find(player.account.missions, missionId, &Mission::ID);
+    return *std::ranges::find(player.account.missions, missionId, &Mission::MissionId);
 }
 
 // Gives the player the reward of a completed mission, and starts the mission that follows it, if there is
@@ -265,11 +265,11 @@ ANS_MISSION_REWARD Missions::GiveRewardAndStartNext(Player& player, const Missio
     const MissionDefinition* const next = server_.tables.missions.GetItem(definition.Link);
     ANS_MISSION_REWARD answer;
     server_.ChangeAccount(player, [&] {
-        MissionOf(player, definition.ID).IC = true;  // the reward was claimed
+        MissionOf(player, definition.ID).SetRewardClaimed(true);
         const auto granted = server_.GrantGift(player, {definition.RewardItem, definition.RewardValue});
         // Rewards of missions are always gold or the like.
         SetNewBalance(answer, granted.currency, granted.newBalance);
-        if (next) player.account.missions.push_back({.ID = next->ID});
+        if (next) player.account.missions.emplace_back().SetMissionId(next->ID);
     });
     // For missions like "complete three missions", a mission is completed when its reward is claimed.
     const MissionEvent missionCompleted{eMissionConditionType::eMission,
@@ -283,7 +283,7 @@ ANS_MISSION_REWARD Missions::GiveRewardAndStartNext(Player& player, const Missio
 // mission with its true progress.
 ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWARD& request) {
     const int missionId = request.MI;
-    const auto mission = std::ranges::find(player.account.missions, missionId, &Mission::ID);
+    const auto mission = std::ranges::find(player.account.missions, missionId, &Mission::MissionId);
     const MissionDefinition* const definition = server_.tables.missions.GetItem(missionId);
     if (mission == player.account.missions.end() || !definition)
         throw RequestError{eRtn_User_Mission_Not_Found};
@@ -291,7 +291,7 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
     const int reasonToRefuse = ReasonToRefuseReward(*mission, *definition);
     if (reasonToRefuse == 0) return GiveRewardAndStartNext(player, *definition);
     ANS_MISSION_REWARD answer;
-    answer.RS = reasonToRefuse;  // result code
+    answer.SetResultCode(reasonToRefuse);
     answer.MI = *mission;
     return answer;
 }
