@@ -330,7 +330,6 @@ struct SYNC_GAME_START {
     std::vector<UserEquipData> UED;  // equipment of all players
     HAS_FIELDS(SYNC_GAME_START)
 
-    const std::vector<UserEquipData>& Equipment() const { return UED; }
     std::vector<UserEquipData>& Equipment() { return UED; }
 
     void SetMap(int mapID) { MI = mapID; }
