@@ -243,16 +243,14 @@ MailMessage MailMessageFromRow(const Database::Row& row, std::int64_t now) {
     const int attachedItemId = intIn(ItemId);  // 0 if there is none
     const bool isTaken = intIn(IsTaken) != 0;
     MailMessage mail;
-    mail.UID = intIn(Uid);
-    mail.SN = row.Text(Sender);
-    mail.TT = row.Text(Title);
-    mail.DES = row.Text(Text);
-    mail.RD = FormatDay(sentAt);  // day on which the mail was sent
-    mail.ID = attachedItemId;
-    mail.C = intIn(ItemCount);
-    mail.IEH = intIn(ItemHours);                                // how many hours the item lasts
-    mail.ERT = static_cast<int>(sentAt + kMailLifetime - now);  // seconds until the mail expires
-    mail.IT = isTaken || attachedItemId == 0;                   // whether nothing is left to take
+    mail.SetUid(intIn(Uid));
+    mail.SetSenderName(row.Text(Sender));
+    mail.SetTitle(row.Text(Title));
+    mail.SetText(row.Text(Text));
+    mail.SetSentDay(FormatDay(sentAt));
+    mail.SetAttachedItem(attachedItemId, intIn(ItemCount), intIn(ItemHours));
+    mail.SetExpiryTime(static_cast<int>(sentAt + kMailLifetime - now));
+    mail.SetItemTaken(isTaken || attachedItemId == 0);  // whether nothing is left to take
     return mail;
 }
 
@@ -261,8 +259,7 @@ MailMessage MailMessageFromRow(const Database::Row& row, std::int64_t now) {
 void DropLastMailsUntilTextFits(std::vector<MailMessage>& mails) {
     std::size_t textLength = 0;
     for (std::size_t i = 0; i < mails.size(); ++i) {
-        const std::string &title = mails[i].TT, &text = mails[i].DES;
-        textLength += title.size() + text.size();
+        textLength += mails[i].Title().size() + mails[i].Text().size();
         if (i > 0 && textLength > kMaxTextPerPage) {
             mails.resize(i);
             return;
@@ -276,10 +273,10 @@ NoteMessage ReadNote(const Database::Row& row, std::int64_t now) {
     // If the server's clock was ahead when the note was sent, the date would be in the future.
     const std::int64_t sentAt = std::min(row.Number(SentAt), now);
     NoteMessage note;
-    note.UID = static_cast<int>(row.Number(Uid));
-    note.SN = row.Text(Sender);
-    note.DES = row.Text(Text);
-    note.RD = FormatDay(sentAt);  // day on which the note was sent
+    note.SetUid(static_cast<int>(row.Number(Uid)));
+    note.SetSenderName(row.Text(Sender));
+    note.SetText(row.Text(Text));
+    note.SetSentDay(FormatDay(sentAt));
     return note;
 }
 
@@ -302,7 +299,7 @@ bool VerifyPassword(std::string_view password, std::string_view storedHash) {
 
 OptionData Account::DefaultOptions() {
     OptionData options;
-    options.BM = 255;  // bullet marks; this value tells the client that no options were saved yet
+    options.MarkAsNotSaved();
     return options;
 }
 
@@ -677,12 +674,11 @@ std::vector<Item> Accounts::RestoreItems(std::int64_t accountId, std::int64_t no
 // loadouts, and take the one that they chose last into matches.
 Loadouts Accounts::FindLoadouts(std::int64_t accountId) {
     Loadouts loadouts(kLoadoutCount);
-    for (int index = 0; index < kLoadoutCount; ++index) loadouts[index].Idx = index;
+    for (int index = 0; index < kLoadoutCount; ++index) loadouts[index].SetBagIndex(index);
     database_.Run("SELECT bag, slot, item FROM slot WHERE account = ?", {accountId},
                   [&](const Database::Row& row) {
                       const std::int64_t index = row.Number(0), slot = row.Number(1), itemUid = row.Number(2);
-                      std::vector<std::int64_t>& uidsBySlot = loadouts.at(index).UID;
-                      uidsBySlot.at(slot) = itemUid;
+                      loadouts.at(index).ItemUidsBySlot().at(slot) = itemUid;
                   });
     return loadouts;
 }
@@ -769,7 +765,7 @@ std::vector<MailMessage> Accounts::ListMails(std::int64_t accountId, int box, st
         [&](const Database::Row& row) { mails.push_back(MailMessageFromRow(row, now)); });
     DropLastMailsUntilTextFits(mails);
     // Only now, so that mails with an untaken item are the last ones to be dropped.
-    std::ranges::sort(mails, std::greater(), &MailMessage::UID);
+    std::ranges::sort(mails, std::greater(), &MailMessage::Uid);
     return mails;
 }
 
@@ -809,12 +805,9 @@ bool Accounts::HasUnreadMail(const Account& account) {
 
 // Marks a mail as taken, and stores what the player has got, because it can be gold instead of the item.
 void Accounts::MarkMailAsTaken(std::int64_t accountId, const MailMessage& taken) {
-    const std::string& text = taken.DES;
-    const int uid = taken.UID;
-    const int item = taken.ID, count = taken.C, hours = taken.IEH;  // what the player has taken
     database_.Run(
         "UPDATE mail SET taken = 1, text = ?, item = ?, count = ?, hours = ? WHERE uid = ? AND account = ?",
-        {text, item, count, hours, uid, accountId});
+        {taken.Text(), taken.AttachedItemId(), taken.ItemCount(), taken.ItemHours(), taken.Uid(), accountId});
 }
 
 // Sets the date of two kinds of expired mails to now, so that the player sees them again: those with an item

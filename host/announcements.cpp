@@ -39,7 +39,7 @@ void Announcements::ScheduleClosing(int seconds) {
     const bool wasClosingScheduled = IsClosingScheduled();
     closingTime_ = seconds > 0 ? server_.timers.Now() + seconds : 0;
     SYNC_NOTICE cancellation;
-    cancellation.NT = kClosingCancelled;  // type of notice
+    cancellation.SetType(kClosingCancelled);
     for (const PlayerPtr& player : server_.players.All()) {
         if (seconds > 0) SendNotice(*player, text_id::kServersCloseSoon);
         if (seconds == 0 && wasClosingScheduled) Send(*player, cancellation);
@@ -51,7 +51,7 @@ void Announcements::Close() {
     // A closing notice without remaining time means that the servers close now. It also ends the countdown of
     // clients that have received its start late, and still show a few seconds.
     SYNC_NOTICE notice;
-    notice.NT = kClosing;  // type of notice
+    notice.SetType(kClosing);
     for (const PlayerPtr& player : server_.players.All()) Send(*player, notice);
     closingTime_ = 0;
     closeServers_();
@@ -65,13 +65,13 @@ void Announcements::WarnIfServersClose(Player& player) {
 // it replaces the countdown that the client shows.
 void Announcements::SendNotice(Player& player, const std::string& textOrId) const {
     SYNC_NOTICE notice;
-    notice.M = server_.tables.LocalisedText(textOrId, player.language);
-    notice.PlayCnt = 1;  // how often the text scrolls over the screen
-    notice.I = 10;       // seconds until it scrolls again
+    notice.SetText(server_.tables.LocalisedText(textOrId, player.language));
+    notice.SetPlayCount(1);  // how often the text scrolls over the screen
+    notice.SetPauseSeconds(10);
     if (IsClosingScheduled()) {
         const int secondsLeft = static_cast<int>(closingTime_ - server_.timers.Now());
-        notice.NT = kClosing;                             // type of notice
-        notice.ClosingRemain = std::max(secondsLeft, 1);  // 0 would mean that the servers close now
+        notice.SetType(kClosing);
+        notice.SetSecondsUntilClosing(std::max(secondsLeft, 1));  // 0 would mean that the servers close now
     }
     Send(player, notice);
 }

@@ -145,7 +145,7 @@ ANS_CHECK_EXIST_GUEST AuthService::CheckGuest(Connection&, const REQ_CHECK_EXIST
     if (const auto account = server_.accounts.FindByDevice(device))
         answer.SetUserKey(account->secretKey);
     else
-        answer.RS = eRtn_DB_Failed_Not_Exist_UDID;  // result code
+        answer.SetResultCode(eRtn_DB_Failed_Not_Exist_UDID);
     return answer;
 }
 
@@ -259,8 +259,8 @@ namespace {
 // Tells the client why a player couldn't sign in by email address.
 ANS_XJ_AUTH SignInError(int reason) {
     ANS_XJ_AUTH answer;
-    answer.RS = kSeeDetailedResult;  // general result code
-    answer.XjCode = reason;          // detailed result code
+    answer.SetResultCode(kSeeDetailedResult);
+    answer.XjCode = reason;  // detailed result code
     return answer;
 }
 }  // namespace
@@ -332,7 +332,7 @@ namespace {
 template <class Answer>
 Answer NotSupported() {
     Answer answer;
-    answer.RS = eRtn_Not_Support_Contents;  // result code
+    answer.SetResultCode(eRtn_Not_Support_Contents);
     if constexpr (requires { answer.XjCode; }) answer.XjCode = LOGIN_FAILURE;
     return answer;
 }
@@ -360,7 +360,7 @@ ANS_XJ_AUTH_ENTER AuthService::Enter(Player& player, const REQ_XJ_AUTH_ENTER&) {
     answer.SetNickname(player.account.name);
     answer.HashKey = player.lobbyToken;  // needed to enter the lobby
     const bool hasName = !player.account.name.empty();
-    if (!hasName) answer.RS = eRtn_Account_Has_No_Nick;  // result code
+    if (!hasName) answer.SetResultCode(eRtn_Account_Has_No_Nick);
     return answer;
 }
 

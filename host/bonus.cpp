@@ -20,12 +20,10 @@ constexpr std::int64_t kWeek = 7 * Date::kDay;
 EventInfo BonusEvent(const std::string& id, std::int64_t number, std::int64_t length, Bonus::Kind kind,
                      int percent) {
     const Date localStart{number * length}, localEnd{(number + 1) * length};
-    const std::int64_t utcStartTicks = localStart.ToUtc().ticks, utcEndTicks = localEnd.ToUtc().ticks;
     EventInfo event;
-    event.ID = id;
-    event.T = kMatchBonusEvent;
-    event.TS = utcStartTicks;
-    event.TE = utcEndTicks;
+    event.SetId(id);
+    event.SetType(kMatchBonusEvent);
+    event.SetPeriod(localStart.ToUtc().ticks, localEnd.ToUtc().ticks);
     event.contents.push_back({.Key = kind, .Value = percent});
     return event;
 }
@@ -61,7 +59,7 @@ Bonus::Bonus(const Date& local) {
         const bool isGoldWeek = week % 2 == 0;
         const std::string weekId = "week " + std::to_string(week), dayId = "day " + std::to_string(day);
         // If tomorrow is in the same week as today, the list has its event already.
-        const bool hasWeeklyEvent = !events.empty() && events.front().ID == weekId;
+        const bool hasWeeklyEvent = !events.empty() && events.front().Id() == weekId;
         if (!hasWeeklyEvent)
             events.push_back(BonusEvent(weekId, week, kWeek, isGoldWeek ? kGold : kExperience, kWeeklyBonus));
         events.push_back(BonusEvent(dayId, day, Date::kDay, isGoldWeek ? kExperience : kGold, kDailyBonus));

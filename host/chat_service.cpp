@@ -87,7 +87,7 @@ ANS_JOIN_WATING_ROOM ChatService::JoinRoom(Player& player, const REQ_JOIN_WATING
     constexpr int kNoRoom = -2;
     const int roomNumber = request.RoomNumber();
     if (roomNumber == kNoRoom) return {};
-    const bool isInThatRoom = player.room && player.room->info.RN == roomNumber;  // number of his room
+    const bool isInThatRoom = player.room && player.room->Number() == roomNumber;
     if (!isInThatRoom) throw RequestError{eRtn_Room_Not_Your_Room};
     return {};
 }

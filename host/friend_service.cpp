@@ -228,7 +228,7 @@ void FriendService::MakeSpaceForRequest(std::int64_t accountId) {
 ANS_REQUEST_BUDDY FriendService::SendFriendRequest(Player& player, const REQ_REQUEST_BUDDY& request) {
     ANS_REQUEST_BUDDY answer;
     const std::int64_t otherId = FindOtherPlayer(player, request.Nickname());
-    answer.RS = SendOrAcceptFriendRequest(player, otherId);  // result code
+    answer.SetResultCode(SendOrAcceptFriendRequest(player, otherId));
     return answer;
 }
 

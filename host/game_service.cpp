@@ -80,9 +80,9 @@ void BroadcastDeparture(const Room& room, const Player& leaver) {
     room.BroadcastPerViewer([&](const Player& viewer) {
         const std::string leaverKey = leaver.KeyShownTo(viewer), ownerKey = room.owner->KeyShownTo(viewer);
         SYNC_LEAVE_WAITING_ROOM push;
-        push.RN = room.Number();
+        push.SetRoomNumber(room.Number());
         push.UKey = leaverKey;
-        push.RMU = ownerKey;
+        push.SetOwnerKey(ownerKey);
         return push;
     });
 }
@@ -96,12 +96,11 @@ bool CanStartMatch(const Player& player, const Room& room) {
 // Describes a new room, before its game mode and rules are chosen.
 QivRoomInfo NewRoomInfo(int number, const std::string& password) {
     QivRoomInfo info;
-    info.RN = number;                                     // room number
-    info.S = eRoom_Waiting;                               // state
-    info.MOC = GameDefine::MAX_GAME_ROOM_OBSERVER_COUNT;  // number of observers that fit
-    info.PW = password;                                   // empty for none
-    info.HasPW = !password.empty();                       // whether it has a password
-    info.AI = true;                                       // players can join the running match
+    info.SetNumber(number);
+    info.SetState(eRoom_Waiting);
+    info.SetMaxObservers(GameDefine::MAX_GAME_ROOM_OBSERVER_COUNT);
+    info.SetPassword(password);  // empty for none
+    info.SetAllowsLateJoin(true);
     return info;
 }
 
@@ -109,12 +108,12 @@ QivRoomInfo NewRoomInfo(int number, const std::string& password) {
 SYNC_GAME_START StartMessageFor(const Player& viewer, const Room& room,
                                 const std::vector<UserEquipData>& loadouts) {
     SYNC_GAME_START start;
-    start.MI = room.MapId();  // map
-    start.eMI = room.Mode();  // game mode
-    start.UED = loadouts;     // what each player wears and carries
+    start.SetMap(room.MapId());
+    start.SetMode(room.Mode());
+    start.SetEquipment(loadouts);
     // The loadouts have the same order as the seats.
     for (std::size_t i = 0; i < loadouts.size(); ++i)
-        start.UED[i].UKey = room.seats[i].player->KeyShownTo(viewer);  // key of the player
+        start.Equipment()[i].UKey = room.seats[i].player->KeyShownTo(viewer);  // key of the player
     return start;
 }
 
@@ -122,8 +121,7 @@ SYNC_GAME_START StartMessageFor(const Player& viewer, const Room& room,
 template <class Message>
 Message PermissionMessage(std::uint8_t permissionType, bool isAllowed) {
     Message message;
-    message.RAT = permissionType;  // what is allowed or forbidden
-    message.AF = isAllowed;        // whether it is allowed
+    message.SetPermission(permissionType, isAllowed);
     return message;
 }
 
@@ -131,7 +129,7 @@ Message PermissionMessage(std::uint8_t permissionType, bool isAllowed) {
 template <class Message>
 Message PasswordMessage(const std::string& password) {
     Message message;
-    message.PW = password;
+    message.SetPassword(password);
     return message;
 }
 
@@ -139,15 +137,14 @@ Message PasswordMessage(const std::string& password) {
 template <class Answer>
 Answer JoinedRoomAnswer(const Player& player, Room& room) {
     Answer answer;
-    answer.RI = room.UpdateAndGetInfo();
-    answer.UL = room.UserInfosFor(player);
+    answer.SetRoom(room.UpdateAndGetInfo());
+    answer.SetUsers(room.UserInfosFor(player));
     return answer;
 }
 
 ANS_ROOM_LIST RoomListAnswer(std::vector<RoomSimpleInfo> rooms) {
     ANS_ROOM_LIST answer;
-    answer.RC = static_cast<int>(rooms.size());  // number of rooms
-    answer.RIL = std::move(rooms);
+    answer.SetRooms(std::move(rooms));
     return answer;
 }
 
@@ -155,7 +152,7 @@ ANS_ROOM_LIST RoomListAnswer(std::vector<RoomSimpleInfo> rooms) {
 // the item helps.
 game::ANS_USE_SUPPLY_ITEM SupplyAnswer(bool isUsed, int effect, int targetIndex) {
     game::ANS_USE_SUPPLY_ITEM answer;
-    answer.RS = isUsed ? eRtn_Success : eRtn_ShopItem_Not_Enough_Goods;
+    answer.SetResultCode(isUsed ? eRtn_Success : eRtn_ShopItem_Not_Enough_Goods);
     answer.SetEffect(effect);
     answer.SetTargetIndex(targetIndex);
     return answer;
@@ -164,8 +161,8 @@ game::ANS_USE_SUPPLY_ITEM SupplyAnswer(bool isUsed, int effect, int targetIndex)
 // Answers with the room that the player has created, and the player as its owner.
 ANS_MAKE_ROOM NewRoomAnswer(const Player& player, const Room& room) {
     ANS_MAKE_ROOM answer;
-    answer.RI = room.info;
-    answer.RUI = room.UserInfoFor(player, room.seats.front());
+    answer.SetRoom(room.info);
+    answer.SetOwner(room.UserInfoFor(player, room.seats.front()));
     return answer;
 }
 
@@ -229,13 +226,13 @@ RoomSimpleInfo GameService::MakeRoomListEntry(const Player& player, Room& room, 
     RoomSimpleInfo listed;
     listed.Set(room.UpdateAndGetInfo());
     if (hasReservedSeat) {
-        listed.AI = true;        // can join the running match
-        listed.HasPW = false;    // needs no password
-        listed.GST = CanRejoin;  // how to join
+        listed.SetAllowsLateJoin(true);
+        listed.SetHasPassword(false);  // needs no password
+        listed.SetJoinOption(CanRejoin);
         return listed;
     }
-    listed.AI = AllowsLateJoin(room);  // can join the running match
-    listed.GST = IsOpenForQuickJoin(player, room) ? CanQuickJoin : NoJoinOption;  // how to join
+    listed.SetAllowsLateJoin(AllowsLateJoin(room));
+    listed.SetJoinOption(IsOpenForQuickJoin(player, room) ? CanQuickJoin : NoJoinOption);
     return listed;
 }
 
@@ -261,13 +258,13 @@ ANS_ROOM_LIST GameService::ListRooms(Player& player, const REQ_ROOM_LIST&) {
 void GameService::SetRulesOfLastMatch(const Player& player, QivRoomInfo& info) const {
     if (!player.lastGame) return SetModeAndDefaultRules(info, ModeIndex_TeamDeath);
     SetModeAndDefaultRules(info, player.lastGame->mode);
-    info.MI = player.lastGame->map;    // map
-    info.RO = player.lastGame->rules;  // goal, time and other options
+    info.SetMap(player.lastGame->map);
+    info.Rules() = player.lastGame->rules;
 }
 
 // Creates a room with the player as its owner, who chooses the rules and starts the match.
 ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& request) {
-    const std::string& password = request.PW;
+    const std::string& password = request.Password();
     if (Utf16Length(password) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw RequestError{eRtn_Room_Password_Len_Error};
     LeaveOtherRoomsAndMatches(player);
@@ -277,7 +274,7 @@ ANS_MAKE_ROOM GameService::CreateRoom(Player& player, const REQ_MAKE_ROOM& reque
     QivRoomInfo& info = room.info;
     info = NewRoomInfo(number, password);
     SetRulesOfLastMatch(player, info);
-    room.wantsObservers = request.AO != 0;
+    room.wantsObservers = request.AllowsObservers();
     room.SetOpenToObservers(AllowsObservers(room));  // not every game mode supports them
     constexpr int kFirstTeam = 0;
     room.Add(player, kFirstTeam, server_.timers.Now());  // the first player becomes the owner
@@ -293,9 +290,8 @@ int GameService::FreeRoomNumber() const {
 
 // Sets the game mode, and how many players fit into the room.
 void GameService::SetMode(QivRoomInfo& info, int mode) {
-    int& maxPlayers = info.MMC;
-    info.eMI = mode;  // game mode
-    maxPlayers = mode == ModeIndex_AIRaid ? kMaxRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT;
+    info.SetMode(mode);
+    info.SetMaxPlayers(mode == ModeIndex_AIRaid ? kMaxRaidPlayers : GameDefine::MAX_GAME_ROOM_USER_COUNT);
 }
 
 // Sets the game mode with its default map and rules, because those of another mode may not fit it.
@@ -303,11 +299,11 @@ void GameService::SetModeAndDefaultRules(QivRoomInfo& info, int mode) const {
     SetMode(info, mode);
     const auto* modeInfo = server_.tables.FindMode(mode);
     if (!modeInfo) return;  // a mode that isn't in the table has no default map and rules
-    info.MI = DefaultChoice(modeInfo->MapList);                   // map
+    info.SetMap(DefaultChoice(modeInfo->MapList));
     const int goal = DefaultChoice(modeInfo->DefaultOptionGoal);  // kills or rounds, as the mode counts
-    info.RO.GK = goal;                                            // kills to win
-    info.RO.GRW = static_cast<std::int16_t>(goal);                // rounds to win
-    info.RO.GT = DefaultChoice(modeInfo->DefaultOptionTime);      // seconds
+    info.Rules().SetKillsToWin(goal);
+    info.Rules().SetRoundsToWin(goal);
+    info.Rules().SetTimeLimit(DefaultChoice(modeInfo->DefaultOptionTime));
 }
 
 // ---- joining rooms ----
@@ -350,8 +346,8 @@ void GameService::CheckCanEnter(const Player& player, const Room& room, bool isR
 
 // Lets the player enter the room that he has chosen, and answers with the room and its players.
 ANS_JOIN_ROOM GameService::JoinRoom(Player& player, const REQ_JOIN_ROOM& request) {
-    const int roomNumber = request.RN;
-    const std::string& password = request.PW;
+    const int roomNumber = request.RoomNumber();
+    const std::string& password = request.Password();
     const auto found = rooms_.find(roomNumber);
     if (found == rooms_.end()) throw RequestError{eRtn_JoinRoom_EmptyRoom};
     Room& room = found->second;
@@ -552,14 +548,14 @@ void GameService::CreateRoomForStrangers(Player& player) {
     StopWaitingForOthers(player);
     CreateRoom(player, {});
     QivRoomInfo& info = player.room->info;
-    info.RO = {};  // goal, time and other options
+    info.Rules() = {};
     SetModeAndDefaultRules(info, ModeIndex_TeamDeath);
 }
 
 // ---- leaving rooms ----
 
 void GameService::LeaveRoom(Player& player, const UPDATE_LEAVE_WAITING_ROOM& report) {
-    const int roomNumber = report.RN;
+    const int roomNumber = report.RoomNumber();
     if (!player.room || player.room->Number() != roomNumber) return;
     player.lastMatchId = 0;  // the player doesn't want to meet the others again
     RemoveFromRoom(player);
@@ -636,13 +632,13 @@ Room& GameService::RequireRoomAsOwner(const Player& player, int number) const {
 
 // Whether the request names a game mode that rooms can have, one of its maps, and a sensible goal and time.
 bool GameService::AreRulesValid(const REQ_CHANGE_WAITING_ROOM_INFO& request) const {
-    const int modeIndex = request.eMI, mapId = request.MI;
-    const int killsToWin = request.RO.GK, roundsToWin = request.RO.GRW, matchTime = request.RO.GT;
+    const int modeIndex = request.Mode();
+    const int killsToWin = request.Rules().KillsToWin(), matchTime = request.Rules().TimeLimit();
     const auto* mode = server_.tables.FindMode(modeIndex);
     if (!mode || !mode->UseMode || std::ranges::count(kRoomModes, modeIndex) == 0) return false;
     const auto maps = DataUtil::SplitValueBy(mode->MapList);
-    return std::ranges::count(maps, mapId) > 0 && killsToWin >= 1 && killsToWin <= kMaxKillsToWin &&
-           roundsToWin >= 1 && matchTime >= 1 && matchTime <= kMaxMatchTime;
+    return std::ranges::count(maps, request.MapID()) > 0 && killsToWin >= 1 && killsToWin <= kMaxKillsToWin &&
+           request.Rules().RoundsToWin() >= 1 && matchTime >= 1 && matchTime <= kMaxMatchTime;
 }
 
 bool GameService::CanBeObserved(int modeIndex) const {
@@ -677,18 +673,18 @@ void GameService::UpdateObserverPermission(Room& room) const {
 // Changes the room's game mode, map and goal to what its owner has chosen.
 ANS_CHANGE_WAITING_ROOM_INFO GameService::ChangeRules(Player& player,
                                                       const REQ_CHANGE_WAITING_ROOM_INFO& request) {
-    Room& room = RequireRoomAsOwner(player, request.RN);  // room number
-    const int newMode = request.eMI, newMap = request.MI;
+    Room& room = RequireRoomAsOwner(player, request.RoomNumber());
+    const int newMode = request.Mode();
     if (!AreRulesValid(request)) throw RequestError{eRtn_FailRuleDontfind};
     RequireModeFitsPlayers(room, newMode);
 
     const bool becomesRaid = newMode == ModeIndex_AIRaid;
     const bool changesTeamCount = becomesRaid != room.IsRaid();  // a raid has only one team
     SetMode(room.info, newMode);
-    room.info.MI = newMap;
-    room.info.RO = request.RO;       // goal, time and other options
-    room.info.RO.TB = false;         // never a training match: those have no room on the server
-    UpdateObserverPermission(room);  // the new mode may not support observers
+    room.info.SetMap(request.MapID());
+    room.info.Rules() = request.Rules();
+    room.info.Rules().SetTraining(false);  // never a training match: those have no room on the server
+    UpdateObserverPermission(room);        // the new mode may not support observers
     room.BroadcastToOthers(player, room.RoomSettingsMessage());
     if (changesTeamCount) DistributeTeams(room);
     return {};
@@ -708,8 +704,8 @@ void GameService::DistributeTeams(Room& room) {
 // other players in the room get the new one, too, because each of them can become the owner, who can read it.
 ANS_CHANGE_WAITING_ROOM_PASSWORD GameService::ChangeRoomPassword(
     Player& player, const REQ_CHANGE_WAITING_ROOM_PASSWORD& request) {
-    const int roomNumber = request.RN;
-    const std::string& newPassword = request.PW;
+    const int roomNumber = request.RoomNumber();
+    const std::string& newPassword = request.Password();
     Room& room = RequireRoomAsOwner(player, roomNumber);
     if (Utf16Length(newPassword) > GameDefine::MAX_GAME_ROOM_PASSWORD_LENGTH)
         throw RequestError{eRtn_Room_Password_Len_Error};
@@ -738,9 +734,9 @@ void GameService::SetLateJoinAllowed(Room& room, bool isAllowed) const {
 // The room's owner allows or forbids one of two things: observers, or joining the running match.
 ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangeRoomPermission(Player& player,
                                                              const REQ_CHANGE_ROOM_ALLOW_TYPE& request) {
-    const int roomNumber = request.RN;
-    const std::uint8_t permissionType = request.RAT;  // which of the two
-    const bool isAllowed = request.AF != 0;
+    const int roomNumber = request.RoomNumber();
+    const std::uint8_t permissionType = request.PermissionType();
+    const bool isAllowed = request.IsAllowed();
     Room& room = RequireRoomAsOwner(player, roomNumber);
     switch (permissionType) {
         case kObserverPermission:
@@ -759,9 +755,9 @@ ANS_CHANGE_ROOM_ALLOW_TYPE GameService::ChangeRoomPermission(Player& player,
 // Moves the player to another team, or to the observers. After the start, only players who join the match
 // late can still choose their team.
 void GameService::ChangeTeam(Player& player, const UPDATE_CHANGE_TEAM& report) {
-    Room& room = RoomOf(player, report.RN);  // room number
+    Room& room = RoomOf(player, report.RoomNumber());
     Seat& seat = *room.SeatOf(player);
-    const int newTeam = report.TI;
+    const int newTeam = report.Team();
     const bool isLateJoiner =
         room.match && !room.match->FindFighter(player) && !room.match->TeamToRejoin(player);
     const bool canChoose = room.phase == Room::Phase::Waiting || isLateJoiner;
@@ -776,7 +772,7 @@ void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_S
     const auto createPush = [&](const Player& viewer) {
         SYNC_ROOM_USER_VIP_STATE push;
         push.UKey = player.KeyShownTo(viewer);  // the player's key
-        push.VIP = player.isVip;                // wears a premium item
+        push.SetWearsPremiumItem(player.isVip);
         return push;
     };
     player.room->BroadcastPerViewer(createPush, &player);
@@ -787,7 +783,7 @@ void GameService::BroadcastVipState(Player& player, const UPDATE_ROOM_USER_VIP_S
 // Starts the countdown before a match when the room's owner has pressed the start button. All clients in the
 // room count down, and each of them reports when its countdown is over.
 void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& request) {
-    const int roomNumber = request.RN;
+    const int roomNumber = request.RoomNumber();
     Room& room = RoomOf(player, roomNumber);
     if (room.phase == Room::Phase::Countdown) return;  // the button was pressed twice
     // Also sent if the player isn't the owner, because clients know no reason for that.
@@ -803,7 +799,7 @@ void GameService::StartCountdown(Player& player, const UPDATE_GAME_START_COUNT& 
 }
 
 void GameService::CancelCountdown(Player& player, const UPDATE_GAME_START_CANCEL& report) {
-    Room& room = RoomOf(player, report.RN);  // room number
+    Room& room = RoomOf(player, report.RoomNumber());
     if (room.owner == &player && room.phase == Room::Phase::Countdown) StopCountdown(room, kCancelledByOwner);
 }
 
@@ -819,7 +815,7 @@ void GameService::StopCountdown(Room& room, int reason) {
 // Each client reports when its countdown is over. The match starts when all clients have reported, but at
 // the latest kMaxCountdownDifference after the first report.
 void GameService::FinishCountdown(Player& player, const UPDATE_GAME_START& report) {
-    Room& room = RoomOf(player, report.RN);  // room number
+    Room& room = RoomOf(player, report.RoomNumber());
     if (room.phase != Room::Phase::Countdown) return;
     const bool isFirstReport = std::ranges::none_of(room.seats, &Seat::isCountdownOver);
     room.SeatOf(player)->isCountdownOver = true;
@@ -836,8 +832,9 @@ void GameService::StartMatch(Room& room) {
     room.countdownTimer.reset();
     room.phase = Room::Phase::Playing;
     room.matchId = ++lastMatchId_;
-    for (const Seat& seat : room.seats) seat.player->lastGame = {room.Mode(), room.MapId(), room.info.RO};
-    room.info.S = eRoom_Playing;  // state
+    for (const Seat& seat : room.seats)
+        seat.player->lastGame = {room.Mode(), room.MapId(), room.info.Rules()};
+    room.info.SetState(eRoom_Playing);
     room.match = Match::Create(room, server_, [this, &room] { CloseRoom(room); });
     room.match->SendPreloadInfo();  // only a raid has some: its stages
     const auto loadouts = room.match->Loadouts();
@@ -899,7 +896,7 @@ void GameService::CheckLateJoin(const Player& player, const Room& room) const {
 void GameService::BroadcastLateJoin(const Player& player, const Room& room) {
     const auto createPush = [&](const Player& viewer) {
         game::SYNC_INTRUSION_START push;
-        push.RN = room.Number();                // room number
+        push.SetRoomNumber(room.Number());
         push.UKey = player.KeyShownTo(viewer);  // the player's key: others mustn't get the secret one
         return push;
     };
@@ -916,7 +913,7 @@ game::ANS_INTRUSION_START GameService::StartLateJoin(Player& player, const game:
     // If the player was disconnected from this match, it keeps his place while he loads.
     room.match->ExtendRejoinDeadline(player);
     game::ANS_INTRUSION_START answer;
-    answer.PLIL = room.match->LoadingInfoFor(player);  // what to load
+    answer.SetPlayers(room.match->LoadingInfoFor(player));
     BroadcastLateJoin(player, room);
     return answer;
 }
@@ -994,8 +991,8 @@ void GameService::LeaveMatch(Player& player, const game::UPDATE_EXIT_WORLD&) {
 void GameService::CloseRoom(Room& room) {
     constexpr int kMatchIsOver = 2;
     game::SYNC_FORCED_EXIT_WAITING_ROOM exit;
-    exit.RN = room.Number();  // room number
-    exit.RLT = kMatchIsOver;  // reason
+    exit.SetRoomNumber(room.Number());
+    exit.SetReason(kMatchIsOver);
     for (const Seat& seat : room.seats) {
         RememberParty(*seat.player, room);
         if (!room.match->FindFighter(*seat.player)) seat.player->Send(Hub::Game, exit);

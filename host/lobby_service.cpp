@@ -38,12 +38,10 @@ bool Contains(const QivServerCommon::BaseProtocol::BagPackItem& loadout, std::in
 GameInfo GameInfoOf(const Account& account, const std::string& clanKey) {
     const std::vector<int>& statistics = account.statistics;
     GameInfo info;
-    info.K = statistics[kKills];
-    info.D = statistics[kDeaths];
-    info.A = statistics[kAssists];
-    info.LBP = account.activeLoadout;
-    info.CUID = account.activeCharacterUid;
-    info.CU = clanKey;  // empty if the player is in no clan
+    info.SetStatistics(statistics[kKills], statistics[kDeaths], statistics[kAssists]);
+    info.SetSelectedBag(account.activeLoadout);
+    info.SetSelectedCharacter(account.activeCharacterUid);
+    info.SetClanKey(clanKey);  // empty if the player is in no clan
     return info;
 }
 
@@ -63,19 +61,14 @@ bool HasMainWeapon(const QivServerCommon::BaseProtocol::BagPackItem& loadout) {
 }
 
 // Whether a mail contains an item that the player hasn't taken yet.
-bool HasUntakenItem(const MailMessage& mail) { return mail.IT == 0; }
+bool HasUntakenItem(const MailMessage& mail) { return !mail.IsItemTaken(); }
 
 // The item that is attached to a mail.
 Gift GiftIn(const MailMessage& mail) {
-    const int itemId = mail.ID, count = mail.C, hours = mail.IEH;
-    return {.item = itemId, .count = count, .hours = hours};
+    return {.item = mail.AttachedItemId(), .count = mail.ItemCount(), .hours = mail.ItemHours()};
 }
 
-void Attach(const Gift& gift, MailMessage& mail) {
-    mail.ID = gift.item;
-    mail.C = gift.count;
-    mail.IEH = gift.hours;
-}
+void Attach(const Gift& gift, MailMessage& mail) { mail.SetAttachedItem(gift.item, gift.count, gift.hours); }
 
 // Answers with one page of mails or notes, and the boxes that have unread ones.
 template <class Answer, class Mail>
@@ -152,7 +145,7 @@ ANS_XJ_LOBBY_ENTER LobbyService::CreateLobbyAnswer(const Player& player) {
     ANS_XJ_LOBBY_ENTER answer;
     answer.SetNickname(account.name);
     answer.SetPlayerInfo(GameInfoOf(account, clanKey));
-    answer.PlayerInfo().INM = server_.accounts.HasUnreadMail(account);  // whether there is new mail
+    answer.PlayerInfo().SetHasNewMail(server_.accounts.HasUnreadMail(account));
     answer.SetOptions(account.options);
     answer.SetBalances(account.balances);
     answer.SetItems(InventoryMessages(items));
@@ -246,7 +239,7 @@ void LobbyService::SetLanguage(Player& player, const QivServerCommon::AuthProtoc
 }
 
 void LobbyService::SaveOptions(Player& player, const UPDATE_GAME_OPTION& update) {
-    const OptionData& options = update.OD;
+    const OptionData& options = update.Options();
     server_.ChangeAccount(player, [&] { player.account.options = options; });
 }
 
@@ -537,15 +530,18 @@ void LobbyService::ReplaceItemWithGoldIfOwnedForever(const Player& player, MailM
     Attach(replacement, mail);
     // Only the numbers of the texts: TranslateMail() replaces them by the texts in the player's language.
     const int itemNameId = server_.tables.items.GetItem(attached.item)->NameStringID;
-    mail.DES = text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemNameId));
+    mail.SetText(text_id::WithArgument(text_id::kAlreadyOwned, text_id::IdOf(itemNameId)));
 }
 
 // Translates a mail of the server into the player's language. Such mails are stored with the numbers of their
 // texts, which are replaced by the texts here.
 void LobbyService::TranslateMail(MailMessage& mail, const std::string& language) const {
-    std::string &sender = mail.SN, &title = mail.TT, &description = mail.DES;
-    for (std::string* text : {&sender, &title, &description})
-        *text = server_.tables.LocalisedText(*text, language);
+    const auto translate = [&](const std::string& text) {
+        return server_.tables.LocalisedText(text, language);
+    };
+    mail.SetSenderName(translate(mail.SenderName()));
+    mail.SetTitle(translate(mail.Title()));
+    mail.SetText(translate(mail.Text()));
 }
 
 // Returns one page of a mail box, in the player's language. Listing the first page marks the box as read.
@@ -590,7 +586,7 @@ ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST&
 template <class Mail>
 void LobbyService::MarkBoxAsRead(Player& player, std::size_t box, const std::vector<Mail>& firstPage) {
     if (firstPage.empty()) return;
-    const int newestUid = firstPage.front().UID;
+    const int newestUid = firstPage.front().Uid();
     std::vector<std::int64_t>& newestReadUids = player.account.newestReadMailUids;
     if (box < newestReadUids.size() && newestUid > newestReadUids[box])
         server_.TryChangeAccount(player, "can't save which mails a player has read",
@@ -601,7 +597,7 @@ void LobbyService::MarkBoxAsRead(Player& player, std::size_t box, const std::vec
 // player hasn't seen yet.
 template <class Mail>
 void LobbyService::RememberListedPage(Player& player, int box, const std::vector<Mail>& page) {
-    for (const Mail& mail : page) player.listedMails[box].insert(mail.UID);
+    for (const Mail& mail : page) player.listedMails[box].insert(mail.Uid());
 }
 
 // Gives the player the item that a mail contains, and marks the mail, so that he gets it only once. If he
@@ -615,8 +611,8 @@ ANS_TAKE_MAILBOX LobbyService::TakeMailItem(Player& player, const REQ_TAKE_MAILB
     ReplaceItemWithGoldIfOwnedForever(player, *mail);
 
     ANS_TAKE_MAILBOX answer;
-    answer.SetMailNumber(mail->UID);
-    answer.SetSecondsUntilExpiry(mail->ERT);
+    answer.SetMailNumber(mail->Uid());
+    answer.SetSecondsUntilExpiry(mail->ExpiryTime());
     server_.ChangeAccount(player, [&] {
         server_.accounts.MarkMailAsTaken(accountId, *mail);
         const auto granted = server_.GrantGift(player, GiftIn(*mail));

@@ -292,7 +292,7 @@ ANS_MISSION_REWARD Missions::ClaimReward(Player& player, const REQ_MISSION_REWAR
     const int reasonToRefuse = ReasonToRefuseReward(*mission, *definition);
     if (reasonToRefuse == 0) return GiveRewardAndStartNext(player, *definition);
     ANS_MISSION_REWARD answer;
-    answer.RS = reasonToRefuse;  // result code
+    answer.SetResultCode(reasonToRefuse);
     answer.SetMission(*mission);
     return answer;
 }

@@ -21,8 +21,8 @@ int Room::TeamSize(int team) const {
 }
 
 int Room::TeamCapacity(int team) const {
-    const bool allowsObservers = info.AO;
-    const int maxObservers = info.MOC;
+    const bool allowsObservers = info.AllowsObservers();
+    const int maxObservers = info.MaxObservers();
     if (team == kObserverTeam) return allowsObservers ? maxObservers : 0;
     if (IsRaid()) return team == 0 ? MaxPlayers() : 0;  // a raid has a single team
     return MaxPlayers() / 2;
@@ -49,8 +49,8 @@ void Room::ChangeTeam(Seat& seat, int team) {
     UpdatePlayerCounts();
     BroadcastPerViewer([&](const Player& viewer) {
         SYNC_CHANGE_TEAM change;
-        change.RN = Number();                           // room number
-        change.TI = static_cast<std::uint8_t>(team);    // the new team
+        change.SetRoomNumber(Number());
+        change.SetTeam(team);
         change.UKey = seat.player->KeyShownTo(viewer);  // the player's key
         return change;
     });
@@ -87,31 +87,30 @@ void Room::ReplaceOwner() {
 
 void Room::SetOwner(Player& player) {
     owner = &player;
-    info.RT = engine::TruncateUtf16(player.account.name, GameDefine::MAX_ROOMNAME_LENGTH);  // title
+    info.SetTitle(engine::TruncateUtf16(player.account.name, GameDefine::MAX_ROOMNAME_LENGTH));
 }
 
 // ---- messages for clients ----
 
 void Room::UpdatePlayerCounts() {
-    info.OC = TeamSize(kObserverTeam);    // number of observers
-    info.MC = TeamSize(0) + TeamSize(1);  // number of players
+    info.SetUserCounts(/*players=*/TeamSize(0) + TeamSize(1), /*observers=*/TeamSize(kObserverTeam));
 }
 
 const QivRoomInfo& Room::UpdateAndGetInfo() {
     UpdatePlayerCounts();
-    info.PV = match ? match->Progress() : 0;  // the round, or the seconds played
+    info.SetMatchProgress(match ? match->Progress() : 0);
     return info;
 }
 
 // The message that tells clients the room's title, game mode, map and rules.
 SYNC_CHANGE_WAITING_ROOM_INFO Room::RoomSettingsMessage() const {
     SYNC_CHANGE_WAITING_ROOM_INFO rules;
-    rules.RN = Number();  // room number
-    rules.RT = info.RT;   // title
-    rules.eMI = Mode();   // game mode
-    rules.MI = MapId();   // map
-    rules.RO = info.RO;   // goal, time and other options
-    rules.AO = info.AO;   // whether observers are allowed
+    rules.SetRoomNumber(Number());
+    rules.SetTitle(info.Title());
+    rules.SetMode(Mode());
+    rules.SetMap(MapId());
+    rules.SetRules(info.Rules());
+    rules.SetAllowsObservers(info.AllowsObservers());
     return rules;
 }
 
@@ -120,8 +119,8 @@ void Room::BroadcastUserInfo(const Player& player, const Player* excluded) {
     const Seat& seat = *SeatOf(player);
     const auto createPush = [&](const Player& viewer) {
         SYNC_WATING_ROOM_USER_INFO push;
-        push.RN = Number();                      // room number
-        push.RUI = {UserInfoFor(viewer, seat)};  // players
+        push.SetRoomNumber(Number());
+        push.AddUser(UserInfoFor(viewer, seat));
         return push;
     };
     BroadcastPerViewer(createPush, excluded);
@@ -132,14 +131,14 @@ RoomUserInfo Room::UserInfoFor(const Player& viewer, const Seat& seat) const {
     const Player& player = *seat.player;
     const bool isPlaying = match && match->FindFighter(player);
     RoomUserInfo user;
-    user.TI = static_cast<std::uint8_t>(seat.team);       // team
-    user.UKey = player.KeyShownTo(viewer);                // key; only he himself gets the secret one
-    user.SI = seat.number;                                // seat number
-    user.ST = isPlaying ? eRoom_Playing : eRoom_Waiting;  // state
-    user.RM = &player == owner;                           // whether he is the owner
-    user.NN = player.account.name;                        // nickname
-    user.TE = player.Experience();                        // total experience
-    user.VIP = player.isVip;                              // wears a premium item
+    user.SetTeam(seat.team);
+    user.UKey = player.KeyShownTo(viewer);  // key; only he himself gets the secret one
+    user.SetSeat(seat.number);
+    user.SetState(isPlaying ? eRoom_Playing : eRoom_Waiting);
+    user.SetMaster(&player == owner);
+    user.SetNickname(player.account.name);
+    user.SetTotalExperience(player.Experience());
+    user.SetWearsPremiumItem(player.isVip);
     return user;
 }
 

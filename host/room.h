@@ -55,22 +55,21 @@ public:
     std::map<std::string, double> lockedOutUntil;
 
     // ---- fields of `info` ----
-    int Number() const { return info.RN; }
-    int Mode() const { return info.eMI; }
-    int MapId() const { return info.MI; }
-    int PlayerCount() const { return info.MC; }  // without observers
-    int MaxPlayers() const { return info.MMC; }
-    int ObserverCount() const { return info.OC; }
-    bool HasPassword() const { return info.HasPW; }
-    const std::string& Password() const { return info.PW; }  // empty for none
-    void SetPassword(const std::string& password) {
-        info.PW = password;
-        info.HasPW = !password.empty();
-    }
-    bool IsOpenToObservers() const { return info.AO; }
-    void SetOpenToObservers(bool isOpen) { info.AO = isOpen; }
-    bool IsOpenToLateJoiners() const { return info.AI; }  // whether players can join the running match
-    void SetOpenToLateJoiners(bool isOpen) { info.AI = isOpen; }
+    int Number() const { return info.Number(); }
+    int Mode() const { return info.Mode(); }
+    int MapId() const { return info.MapID(); }
+    int PlayerCount() const { return info.PlayerCount(); }  // without observers
+    int MaxPlayers() const { return info.MaxPlayers(); }
+    int ObserverCount() const { return info.ObserverCount(); }
+    bool HasPassword() const { return info.HasPassword(); }
+    const std::string& Password() const { return info.Password(); }  // empty for none
+    void SetPassword(const std::string& password) { info.SetPassword(password); }
+    bool IsOpenToObservers() const { return info.AllowsObservers(); }
+    void SetOpenToObservers(bool isOpen) { info.SetAllowsObservers(isOpen); }
+    bool IsOpenToLateJoiners() const {
+        return info.AllowsLateJoin();
+    }  // whether players can join the running match
+    void SetOpenToLateJoiners(bool isOpen) { info.SetAllowsLateJoin(isOpen); }
     bool IsRaid() const { return Mode() == ModeIndex_AIRaid; }
 
     // Null if the player isn't in the room.

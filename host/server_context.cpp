@@ -32,15 +32,13 @@ std::int64_t ServerContext::LocalDayNumber() const { return LocalTime().ticks / 
 QivServerCommon::BaseProtocol::USER_PROFILE ServerContext::PublicProfileOf(const Account& account) {
     QivServerCommon::BaseProtocol::USER_PROFILE profile;
     profile.UKey = PublicKey(account.id);
-    profile.NN = account.name;
+    profile.SetNickname(account.name);
     profile.userweaponlog = account.weaponStatistics;  // hits and shots
     profile.userbaselog = account.statistics;          // general statistics
     // The account keeps the experience as a counter, but clients look for it among the statistics.
     profile.userbaselog[kExperienceStatistic] = account.Balance(eFixedItem::Exp);
-    if (const auto clan = clans.ClanOfMember(account.id)) {
-        profile.CN = clan->name;
-        profile.CM = clan->emblem.Symbol();
-    }
+    if (const auto clan = clans.ClanOfMember(account.id))
+        profile.SetClan(clan->name, /*symbol=*/clan->emblem.Symbol());
     return profile;
 }
 

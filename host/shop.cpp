@@ -113,7 +113,7 @@ void RemovePackage(Account& account, int group) {
 // completed, because packages are removed when all their rewards were claimed.
 ANS_PACKAGE_REWARD AnswerForMissingPackage(int group) {
     ANS_PACKAGE_REWARD answer;
-    answer.RS = eRtn_Not_Found_Incomplete_Package_Info;  // result code
+    answer.SetResultCode(eRtn_Not_Found_Incomplete_Package_Info);
     answer.Package().SetPackageGroup(group);
     answer.Package().SetAllRewardsClaimed(true);
     return answer;
@@ -123,7 +123,7 @@ ANS_PACKAGE_REWARD AnswerForMissingPackage(int group) {
 // package, so that its page is right again.
 ANS_PACKAGE_REWARD RefusedClaim(const PackageInfo& package, int error) {
     ANS_PACKAGE_REWARD answer;
-    answer.RS = error;  // result code
+    answer.SetResultCode(error);
     answer.Package() = package;
     answer.Package().ClaimedLevels().clear();  // the client knows the earlier claims
     return answer;

@@ -329,7 +329,7 @@ void QivClient::FUNC_SYNC_DUPLICATE_GAME(HubProxy& hub, const HubMessage& push) 
 // Notifies the servers when the app goes to the background and when it returns.
 void QivClient::OnApplicationPause(bool isInBackground) {
     QivServerCommon::BaseProtocol::UPDATE_APP_BACKGROUND_NOTIFY notification;
-    notification.IsBG = isInBackground;
+    notification.SetInBackground(isInBackground);
     NotifyConnectedServers(notification);
 
     const double now = World::current->clock.realTime;

@@ -101,8 +101,8 @@ ItemManager& CreateEmptyInventory() {
 
 // Selects the character and the bag that the player has used last.
 void ApplySelection(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
-    inventory.currentBagIndex = answer.PlayerInfo().LBP;       // bag
-    inventory.currentCharacterUID = answer.PlayerInfo().CUID;  // character
+    inventory.currentBagIndex = answer.PlayerInfo().SelectedBag();
+    inventory.currentCharacterUID = answer.PlayerInfo().SelectedCharacterUid();
 }
 
 // Fills the inventory and the bags of a player who enters the lobby. A bag is a set of weapons that he can
@@ -113,7 +113,7 @@ void ApplyInventory(const ANS_XJ_LOBBY_ENTER& answer, ItemManager& inventory) {
     inventory.SetFixedItemByArray(counters);
     for (const InventoryItem& item : answer.Items()) ItemManager::CreateItem(item);
     for (int bag = 0; bag < kBagCount; ++bag) inventory.InitBag(bag, {});
-    for (const auto& bag : answer.Bags()) inventory.InitBag(bag.Idx, bag.UID);  // UID: ids of the bag's items
+    for (const auto& bag : answer.Bags()) inventory.InitBag(bag.BagIndex(), bag.ItemUidsBySlot());
 }
 
 // Stores which missions the player can do or has completed, unless the servers have switched missions off.
@@ -124,8 +124,7 @@ void ApplyMissions(const ANS_XJ_LOBBY_ENTER& answer) {
 
 // Remembers that the player has new mail, until the lobby marks the mail button.
 void ApplyNewMail(const ANS_XJ_LOBBY_ENTER& answer) {
-    const bool hasNewMail = answer.PlayerInfo().INM == 1;
-    if (hasNewMail) Define::isNewMail() = true;
+    if (answer.PlayerInfo().HasNewMail()) Define::isNewMail() = true;
 }
 
 // Asks the lobby server which packages the player has bought, and which of them still have rewards to
@@ -233,7 +232,7 @@ void ChannelListUi::UncoverScreen() {
 // Fetches the list again. If that fails, a popup offers another attempt.
 void ChannelListUi::OnClickRefresh() {
     const auto onAnswer = [this](const ANS_GAME_CHANNEL_LIST& answer) {
-        if (answer.RS != eRtn_Success)  // result code
+        if (answer.ResultCode() != eRtn_Success)
             return PopupManager::ShowCommonPopup(ePopupType::OneButton, kChannels, kListNotLoaded,
                                                  {this, &ChannelListUi::OnClickRefresh}, {});
         ChannelListManager::Instance().SetChannelList(answer.Channels());
@@ -261,7 +260,7 @@ void ChannelListUi::ReqMoverEntry() {
 // The login server has resumed the player's session, or has refused to. Its answer contains the list of
 // channels and new keys for the session.
 void ChannelListUi::OnSessionResumed(const ANS_CHANNEL_MOVER_ENTRY& answer) {
-    const bool isRefused = answer.RS != eRtn_Success;  // result code
+    const bool isRefused = answer.ResultCode() != eRtn_Success;
     if (isRefused) return OnAuthHubError();
     MyInfo::Instance().SKey = answer.SessionKey();
     MyInfo::Instance().HashKey = answer.HashKey;  // needed to enter the lobby
@@ -335,7 +334,7 @@ void ChannelListUi::ReqLobbyEnter() {
 
 // The lobby server has answered: stores the player's data and goes on to the lobby, or back to the login.
 void ChannelListUi::ResLobbyEnter(const LobbyEnter& answer) {
-    const int resultCode = answer.RS;
+    const int resultCode = answer.ResultCode();
     if (resultCode != eRtn_Success) return OnFailLogin(resultCode);
     try {
         StorePlayerData(answer);
@@ -353,7 +352,7 @@ void ChannelListUi::StorePlayerData(const LobbyEnter& answer) {
     ApplySelection(answer, inventory);
     ReplaceProfile(answer);
     ApplyInventory(answer, inventory);
-    MyClanInfo::Instance().SetClanUkey(answer.PlayerInfo().CU);  // key of the player's clan
+    MyClanInfo::Instance().SetClanUkey(answer.PlayerInfo().ClanKey());
     GameOption::UpdateOptionData(answer.Options());
     ApplyNewMail(answer);
     LobbyEventManager::SetGameEventInfo(answer.Events());

@@ -631,7 +631,7 @@ void LobbyScene::CloseHubs() {
 // lobby.
 void LobbyScene::LeaveChannel() {
     const auto onAnswer = [this](const ANS_CHANNEL_LEAVE& answer) {
-        if (answer.RS != eRtn_Success) return;  // result code
+        if (answer.ResultCode() != eRtn_Success) return;
         ChangeServer();
         Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::channelscene_new);
     };
@@ -654,7 +654,7 @@ bool LobbyScene::ExitServer(Handler<> onLeft) {
 // the player can try again.
 void LobbyScene::OnExitServerAnswer(const ANS_CHANNEL_LEAVE& answer) {
     const auto onLeft = std::exchange(_leaveServerCallback, {});  // allows the next attempt
-    const bool hasLeft = answer.RS == eRtn_Success;               // result code
+    const bool hasLeft = answer.ResultCode() == eRtn_Success;
     if (!hasLeft) return;
     Manager::CloseAll();
     Define::QivDataLoader()->UnLoadAllAssets();

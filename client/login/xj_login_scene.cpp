@@ -206,7 +206,7 @@ void XJLoginScene::SignInAsGuest(bool hasChosenGuestLogin) {
 // Signs in with the guest account of this device if it has one. Otherwise a player who has asked to be a
 // guest gets a new account, and any other player the login buttons.
 void XJLoginScene::OnGuestAccountAnswer(const ANS_CHECK_EXIST_GUEST& answer, bool hasChosenGuestLogin) {
-    const int resultCode = answer.RS;
+    const int resultCode = answer.ResultCode();
     if (resultCode == eRtn_Success) {
         MyInfo::Instance().UKey = answer.UserKey();
         return ReqGuestLogin();
@@ -236,7 +236,7 @@ void XJLoginScene::OnClickXJRegister() {
 // Whether the player has played with the guest account of this device, according to the server's answer. An
 // account without a nickname was never played with.
 bool XJLoginScene::HasUsedGuestAccount(const ANS_CHECK_EXIST_GUEST& answer) const {
-    const bool hasGuestAccount = answer.RS == eRtn_Success;  // result code
+    const bool hasGuestAccount = answer.ResultCode() == eRtn_Success;
     const bool isLastAccount = answer.UserKey() == MyInfo::Instance().UKey;
     const bool isUnused = isLastAccount && _needsNickname;
     return hasGuestAccount && !isUnused;
@@ -258,7 +258,7 @@ void ShowAccountServerError(int result) {
 // Creates a guest account for this device, and signs in with it.
 void XJLoginScene::CreateGuestAccount() {
     const auto onAnswer = [this](const ANS_CREATE_GUEST& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         if (resultCode == eRtn_Server_Closed_For_Check) return Define::QivClient()->MoveToServerCheckScene();
         if (resultCode != 0) return ShowAccountServerError(resultCode);
         MyInfo::Instance().UKey = answer.UserKey();
@@ -270,7 +270,7 @@ void XJLoginScene::CreateGuestAccount() {
 // Signs in with the guest account of this device.
 void XJLoginScene::ReqGuestLogin() {
     const auto onAnswer = [this](const ANS_GUEST_LOGIN& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         if (resultCode != 0) return ShowAccountServerError(resultCode);
         MyInfo::Instance().UKey = answer.UserKey();
         MyInfo::Instance().XjToken = answer.Token;
@@ -295,7 +295,7 @@ void XJLoginScene::EnterGame(eProviderType loginType) {
 void XJLoginScene::OnEnterAnswer(const ANS_XJ_AUTH_ENTER& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);   // EnterGame() has locked the popup
     MyInfo::Instance().HashKey = answer.HashKey;  // needed to enter the lobby
-    const int resultCode = answer.RS;
+    const int resultCode = answer.ResultCode();
     _needsNickname = resultCode == eRtn_Account_Has_No_Nick;
     const bool isAccepted = resultCode == eRtn_Success || _needsNickname;
     if (!isAccepted) {
@@ -330,7 +330,7 @@ void XJLoginScene::SendNickname(const std::string& nickname) {
     REQ_XJ_SET_NICKNAME request;
     request.SetNickname(nickname);
     const auto onAnswer = [this, nickname](const ANS_XJ_SET_NICKNAME& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         const bool isAccepted = resultCode == eRtn_Success;
         if (isAccepted)
             ContinueLoginAs(nickname);

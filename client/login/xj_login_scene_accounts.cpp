@@ -42,7 +42,7 @@ void ShowPopup(const PopupText& title, const PopupText& text) {
 
 // Tells the player why the login to the publisher's account has failed.
 void ShowLoginError(const ANS_XJ_AUTH& answer) {
-    const int resultCode = answer.RS, publisherCode = answer.XjCode;
+    const int resultCode = answer.ResultCode(), publisherCode = answer.XjCode;
     QivLog::LogError(Format("[ XJLoginScene::ResXjAuth] fail code : {0}", resultCode));
     const bool wasRefusedByPublisher = resultCode == eRtn_Velmarsh_Error;
     if (wasRefusedByPublisher) {
@@ -88,7 +88,7 @@ REQ_XJ_REGISTER MakeRegistration(const std::string& email, const std::string& pa
 // Returns whether the publisher has accepted the player's birthday. If the server hasn't answered, the
 // publisher's result code must be ignored, because its default value is kAccepted.
 bool IsBirthdayAccepted(const ANS_XJ_BIND_USER_INFO& answer) {
-    const int resultCode = answer.RS, publisherCode = answer.XjCode;
+    const int resultCode = answer.ResultCode(), publisherCode = answer.XjCode;
     const bool hasAnswered = resultCode != QivSignalR::kNoAnswer;
     return hasAnswered && publisherCode == kAccepted;
 }
@@ -137,7 +137,7 @@ void XJLoginScene::ReqXjAuth(const std::string& email, const std::string& passwo
 // tells whether the login has succeeded.
 void XJLoginScene::OnLoginAnswer(const ANS_XJ_AUTH& answer) {
     _xjLoginPopupUIImpl->SetInteractable(true);  // the popup was locked during the request
-    const int resultCode = answer.RS, publisherCode = answer.XjCode;
+    const int resultCode = answer.ResultCode(), publisherCode = answer.XjCode;
     if (resultCode != eRtn_Success) {
         _xjLoginPopupUIImpl->FocusPassword();
         return ShowLoginError(answer);
@@ -190,7 +190,7 @@ void ShowPublisherRefusal(const ANS_XJ_REGISTER& answer) {
 // Enters the game with the new account, unless the game's server or the publisher has refused it.
 void XJLoginScene::OnRegistrationAnswer(const ANS_XJ_REGISTER& answer) {
     _xjRegisterPopupUIImpl->SetInteractable(true);  // the form was locked during the request
-    const int resultCode = answer.RS, publisherCode = answer.XjCode;
+    const int resultCode = answer.ResultCode(), publisherCode = answer.XjCode;
     if (resultCode != eRtn_Success) return OnRegistrationRefused(resultCode);
     StoreAccountKeys(answer);
     if (publisherCode != kAccepted) return ShowPublisherRefusal(answer);
@@ -299,7 +299,7 @@ void XJLoginScene::LogInWithFacebookToken() {
 // that case as an error, too, so the publisher's code is checked first.
 template <class Answer>
 void XJLoginScene::OnProviderAnswer(const Answer& answer, eProviderType type) {
-    const int resultCode = answer.RS, publisherCode = answer.XjCode;
+    const int resultCode = answer.ResultCode(), publisherCode = answer.XjCode;
     const bool needsBirthday = publisherCode == kBirthdayMissing;
     if (needsBirthday || resultCode == 0) StoreAccountKeys(answer);
     if (needsBirthday) return SendBirthdayAndEnterGame(type);
@@ -348,7 +348,7 @@ void XJLoginScene::VerifyAppleToken() {
 // Signs in with the Apple account if the server has verified it. The answer contains the account's e-mail
 // address.
 void XJLoginScene::OnAppleTokenVerified(const ANS_XJ_APPLE_VERIFY& answer) {
-    const bool isVerified = answer.RS == eRtn_Success;
+    const bool isVerified = answer.ResultCode() == eRtn_Success;
     auto* apple = LoginProvider();
     if (!isVerified || !apple) return ShowLoginButtonsWithError();
     apple->SetEmail(answer.Email);

@@ -443,8 +443,7 @@ void BombGameMode::ObserveAfterDeath(const Player&) {
 // Shows the running match that the local player has just joined. If a round is going on, the server has sent
 // the bomb's state before this snapshot. Between rounds, there is no bomb to show.
 void BombGameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
-    const bool isSecondTeamAttacking = snapshot.TS;
-    currentAttackTeam = isSecondTeamAttacking ? 1 : 0;
+    currentAttackTeam = snapshot.IsTeamBAttacking() ? 1 : 0;
     UpdateRole();
     GameMode::ApplySnapshot(snapshot);
     SetCarrier(NOBODY);

@@ -51,7 +51,7 @@ struct AnswerHandlers : engine::Object {
         // Cleared before the call, because the handler may request the next item and so set a new handler.
         const auto handler = std::exchange(onDropItem, nullptr);
         if (!handler) return;
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         handler(resultCode, answer.ItemUid(), answer.WeaponId(), answer.Slot(), answer.ReserveAmmo(),
                 answer.MagazineAmmo(), answer.MagazineSize(), answer.IsTakenInHand());
     }
@@ -63,7 +63,7 @@ struct AnswerHandlers : engine::Object {
         const auto item = FindItemByIndexOrUid(answer.ItemIndexOrUid());
         if (!item) return;
         item->ItemCount = answer.ItemsLeft();
-        const int actionType = answer.Effect(), resultCode = answer.RS;
+        const int actionType = answer.Effect(), resultCode = answer.ResultCode();
         const int playerIndex = answer.TargetIndex(), newHealth = answer.NewHealth();
         if (actionType == Heal && resultCode == 0) onLifeChange(playerIndex, newHealth, item->UID);
         if (actionType == Revive) onRevival(playerIndex, resultCode, newHealth);
@@ -101,7 +101,7 @@ static REQ_LOGIN MakeJoinRequest(const std::string& nickname, int mapIndex, eMod
     REQ_LOGIN request;
     request.nickName = nickname;
     request.mapIndex = ToInt16(mapIndex);
-    request.MT = mode;
+    request.SetMode(mode);
     request.team = static_cast<std::uint8_t>(team);
     request.roomID = ToInt16(roomNumber);
     request.characterID = characterID;

@@ -72,9 +72,7 @@ void GameMode::SetPlayerEquipData(const std::vector<UserEquipData>& list) {
 }
 
 GameMode::PlayerData& GameMode::SetPlayerEquipData(const UserEquipData& user) {
-    const int characterItemID = user.CID;
-    const std::vector<int>& itemIds = user.BID;
-    return StoreEquipment(user.UKey, characterItemID, itemIds);
+    return StoreEquipment(user.UKey, user.CharacterId(), user.ItemsBySlot());
 }
 
 namespace {
@@ -112,12 +110,7 @@ GameMode::PlayerData& GameMode::StoreEquipment(const std::string& userKey, int c
 // Makes an entry for the list of weapons with which a player joins the match.
 GameMode::WeaponList::value_type GameMode::MakeWeaponEntry(int slot, int weaponItemID, int reserveAmmo,
                                                            int magazineSize) {
-    WeaponList::value_type weapon;
-    weapon.ES = slot;
-    weapon.WID = weaponItemID;
-    weapon.CMA = reserveAmmo;
-    weapon.MG = magazineSize;
-    return weapon;
+    return {slot, weaponItemID, reserveAmmo, magazineSize};
 }
 
 void GameMode::UpdateModeItem(const std::vector<UserEquipData>& list) {

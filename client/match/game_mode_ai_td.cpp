@@ -96,7 +96,7 @@ void GameMode_AI_TD::ExitWorld() {
 
 void GameMode_AI_TD::SendEnterWorld() {
     SYNC_ENTER_WORLD message;
-    message.RUI = GameRoom::sData().ToArrayKey();  // user keys
+    for (const std::string& userKey : GameRoom::sData().ToArrayKey()) message.AddPlayerKey(userKey);
     _aiLocalServer->Send(message);
 }
 
@@ -317,7 +317,7 @@ void GameMode_AI_TD::ShowResultAfterTimeout() {
     constexpr double kMaxWaitSeconds = 5;
     const auto showResultWithoutRewards = [this] {
         ANS_TRAINING_GAME_END noAnswer;
-        noAnswer.RS = QivSignalR::kNoAnswer;  // result code
+        noAnswer.SetResultCode(QivSignalR::kNoAnswer);
         OnGameEnd(noAnswer);
     };
     _aiLocalServer->CallLater(kMaxWaitSeconds, {this, showResultWithoutRewards});
@@ -329,7 +329,7 @@ void GameMode_AI_TD::RequestRewards(const Game3rdPlayer& localPlayer) {
     const REQ_TRAINING_GAME_END request = MakeRewardRequest(localPlayer, _aiLocalServer->MatchTime());
     const Handler<const ANS_TRAINING_GAME_END&> showResult(this, &GameMode_AI_TD::OnGameEnd);
     const auto onAnswer = [showResult](const ANS_TRAINING_GAME_END& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         if (resultCode == 0) ApplyRewards(answer);
         showResult(answer);
     };
@@ -356,7 +356,7 @@ int GoldBalance() {
 // Sets experience and gold in the local player's result. If the server hasn't granted any, the totals are
 // those from before the match, and the gained amounts in `answer` are 0.
 void SetRewards(UserGameResult& result, const ANS_TRAINING_GAME_END& answer) {
-    const bool isGranted = answer.RS == eRtn_Success;
+    const bool isGranted = answer.ResultCode() == eRtn_Success;
     result.SetEarned(answer.GainExp, answer.GainGold, answer.HasNewLevel());
     if (isGranted)
         result.SetTotals(answer.TotalExp, answer.TotalGold);
@@ -394,7 +394,7 @@ void GameMode_AI_TD::OnGameEnd(const ANS_TRAINING_GAME_END& answer) {
     constexpr int kMessageSeconds = 4;
     if (!_aiLocalServer || _hasResult) return;
     _hasResult = true;
-    const int resultCode = answer.RS;
+    const int resultCode = answer.ResultCode();
     if (resultCode == eRtn_Server_Exception) MessageManager::AddMessage(kRewardNotSaved, kMessageSeconds);
 
     const SYNC_GAME_END result = MakeMatchResult(answer);

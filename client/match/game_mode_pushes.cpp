@@ -181,8 +181,7 @@ struct GameMode::PushHandlers {
 
     // The server has sent the user keys of all players. Now the players' objects can be created.
     static void OnPlayersKnown(GameMode& mode, const SYNC_ENTER_WORLD& message) {
-        const std::vector<std::string>& userKeys = message.RUI;
-        mode.OnRecevieSetEnterWorld(userKeys);
+        mode.OnRecevieSetEnterWorld(message.PlayerKeys());
     }
 
     // The server has given the local player an index and a team.
@@ -374,23 +373,20 @@ namespace {
 // first round begins.
 PlayerSnapshotInfo SnapshotOfNewPlayer(const SYNC_PLAYER_IN& message, int characterItemID) {
     PlayerSnapshotInfo player;
-    player.UKey = message.UKey;     // user key
-    player.CI = message.charIndex;  // index in the match
-    player.CID = characterItemID;
-    player.T = message.team;
-    player.NN = message.nickName;
-    player.RT = message.respawnTime;        // milliseconds
-    player.PWI = message.equipWeaponInfos;  // weapons that the player carries
-    player.PRI.DS = true;                   // is dead
+    player.UKey = message.UKey;  // user key
+    player.SetPlayerIndex(message.charIndex);
+    player.SetCharacter(characterItemID);
+    player.SetTeam(message.team);
+    player.SetNickname(message.nickName);
+    player.SetRespawnTime(message.respawnTime);
+    player.SetWeapons(message.equipWeaponInfos);
+    player.Stats().SetDead(true);
     return player;
 }
 
 // Downloads a player's weapons, which can include some that the player has found during the match.
 void DownloadWeapons(const GameMode::WeaponList& weapons) {
-    for (const auto& weapon : weapons) {
-        const int weaponItemID = weapon.WID;
-        IngameLoader::Instance().DownloadDuringMatch(weaponItemID);
-    }
+    for (const auto& weapon : weapons) IngameLoader::Instance().DownloadDuringMatch(weapon.WeaponId());
 }
 
 }  // namespace
@@ -407,23 +403,21 @@ void GameMode::OnMsgSCPlayerIn(Hub&, const Push& push) {
 // Adds a player who joins the match, with the score, health, weapon and position in `snapshot`. Somebody who
 // is in the match already only gets the snapshot's weapons.
 void GameMode::AddPlayerFromSnapshot(const PlayerSnapshotInfo& snapshot) {
-    const int playerIndex = snapshot.CI, team = snapshot.T;
     const bool wasAdded = AddPlayerOrRenewWeapons(snapshot);
     if (!wasAdded) return;
     ShowPresentState(Get3rdPlayer(snapshot.UKey), snapshot);
-    MatchEvents::Instance().playerJoined(playerIndex, team);
+    MatchEvents::Instance().playerJoined(snapshot.PlayerIndex(), snapshot.Team());
     UpdateUserRank();
 }
 
 // Returns whether the player was added. Somebody who is in the match already only gets the snapshot's
 // weapons.
 bool GameMode::AddPlayerOrRenewWeapons(const PlayerSnapshotInfo& snapshot) {
-    const int playerIndex = snapshot.CI, characterItemID = snapshot.CID, team = snapshot.T;
-    const int respawnMilliseconds = snapshot.RT;
-    const std::string &userKey = snapshot.UKey, &nickname = snapshot.NN;
-    const WeaponList& weapons = snapshot.PWI;
+    const int playerIndex = snapshot.PlayerIndex();
+    const std::string& userKey = snapshot.UKey;
     const bool wasInMatch = _3rdPlayers.contains(playerIndex);
-    OnRecevieSetPlayerIn(userKey, playerIndex, characterItemID, team, nickname, respawnMilliseconds, weapons);
+    OnRecevieSetPlayerIn(userKey, playerIndex, snapshot.CharacterId(), snapshot.Team(), snapshot.Nickname(),
+                         snapshot.RespawnTime(), snapshot.Weapons());
     const Player player = Get3rdPlayer(userKey);
     const bool isInMatch = player && player->playerIndex == playerIndex;
     return isInMatch && !wasInMatch;
@@ -432,27 +426,25 @@ bool GameMode::AddPlayerOrRenewWeapons(const PlayerSnapshotInfo& snapshot) {
 // Gives a player who has just been added the weapon, position, pose and health of the snapshot. The model is
 // hidden if the player is dead, observes or is the local player.
 void GameMode::ShowPresentState(const Player& player, const PlayerSnapshotInfo& snapshot) {
-    const int playerIndex = snapshot.CI, team = snapshot.T;
-    const int currentWeaponItemID = snapshot.CWID, currentSlot = snapshot.CWS;
+    const int playerIndex = snapshot.PlayerIndex();
     const auto pose = static_cast<CharPoseState>(snapshot.state);
-    DownloadWeapons(snapshot.PWI);
-    OnRecevieSetWeaponInfo(playerIndex, currentWeaponItemID, currentSlot, kTakesInHand);
+    DownloadWeapons(snapshot.Weapons());
+    OnRecevieSetWeaponInfo(playerIndex, snapshot.ActiveWeaponId(), snapshot.ActiveSlot(), kTakesInHand);
     player->Teleport(snapshot.vPos, snapshot.rot, pose);
     ApplyStats(*player, snapshot);
-    const bool isObserver = team == Game3rdPlayer::OBSERVER_TEAM;
+    const bool isObserver = snapshot.Team() == Game3rdPlayer::OBSERVER_TEAM;
     const bool isModelVisible = !player->IsDead && !IsLocalPlayer(playerIndex) && !isObserver;
     SetPlayerModelVisible(player, isModelVisible);
 }
 
 // Shows a player's score, health and armour.
 void GameMode::ApplyStats(Game3rdPlayer& player, const PlayerSnapshotInfo& snapshot) {
-    const int characterIndex = snapshot.CI;
-    const UserReplicationData& stats = snapshot.PRI;
-    const int kills = stats.KC, deaths = stats.DC, assists = stats.AC, health = stats.HP, score = stats.S;
-    const bool hasSpawned = stats.PG, isDead = stats.DS;
-    OnRecevieSetReplicationInfoAll(characterIndex, kills, deaths, assists, health, hasSpawned, isDead);
-    OnRecevieSetReplicationInfo(characterIndex, Score, score);
-    player.replicationData._ap = snapshot.AP;  // armour
+    const int playerIndex = snapshot.PlayerIndex();
+    const UserReplicationData& stats = snapshot.Stats();
+    OnRecevieSetReplicationInfoAll(playerIndex, stats.Kills(), stats.Deaths(), stats.Assists(),
+                                   stats.Health(), stats.HasSpawned(), stats.IsDead());
+    OnRecevieSetReplicationInfo(playerIndex, Score, stats.Score());
+    player.replicationData._ap = snapshot.Armour();
 }
 
 namespace {

@@ -101,8 +101,8 @@ namespace {
 UserEquipData EquipmentOf(const PlayerSnapshotInfo& player) {
     UserEquipData equipment;
     equipment.UKey = player.UKey;
-    equipment.BID = player.BID;  // item ids of weapons and costumes
-    equipment.CID = player.CID;  // item id of the character
+    equipment.SetItemsBySlot(player.ItemsBySlot());
+    equipment.SetCharacter(player.CharacterId());
     return equipment;
 }
 
@@ -110,11 +110,11 @@ UserEquipData EquipmentOf(const PlayerSnapshotInfo& player) {
 RoomUserInfo RoomUserOf(const PlayerSnapshotInfo& player) {
     RoomUserInfo user;
     user.UKey = player.UKey;
-    user.SetNickname(player.NN);
-    user.SetTeam(player.T);
-    user.SetSeat(player.CI);  // the character's index in the match
+    user.SetNickname(player.Nickname());
+    user.SetTeam(player.Team());
+    user.SetSeat(player.PlayerIndex());
     user.SetState(eRoom_Waiting);
-    user.SetTotalExperience(player.TE);
+    user.SetTotalExperience(player.TotalExperience());
     return user;
 }
 
@@ -137,10 +137,7 @@ bool GameMode::IsJoiningRunningMatch() { return GameRoom::ans_intrusion_start() 
 
 void GameMode::OnReceiveIntrusionLoadingEnd(const std::string& json) {
     const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(json);
-    const int resultCode = answer.RS;
-    const std::vector<PlayerSnapshotInfo>& players = answer.PSIL;
-    const GameSnapshotInfo& matchState = answer.GSI;
-    JoinRunningMatch(resultCode, players, matchState);
+    JoinRunningMatch(answer.ResultCode(), answer.Players(), answer.MatchState());
 }
 
 // Lets the local player take part in a match that is already running. The server has sent all players and the
@@ -156,14 +153,12 @@ void GameMode::JoinRunningMatch(int resultCode, const std::vector<PlayerSnapshot
     ApplySnapshot(matchState);
     ActivateHudBehindLoadingScreen();  // from now on, the HUD receives the server's messages
     // For observers, the HUD's observer menu sets the camera.
-    if (!Cameras::isObserverTeam()) WatchMatchUntilFirstSpawn(/*localPlayerIndex=*/localPlayer->CI);
+    if (!Cameras::isObserverTeam()) WatchMatchUntilFirstSpawn(localPlayer->PlayerIndex());
 }
 
 // Stores the local player's index, team and name, which the server has sent.
 void GameMode::SetLocalPlayerInfo(const PlayerSnapshotInfo& localPlayer) {
-    const int playerIndex = localPlayer.CI, team = localPlayer.T;
-    const std::string& nickname = localPlayer.NN;
-    OnRecevieSetEnterMyInfo(playerIndex, team, nickname);
+    OnRecevieSetEnterMyInfo(localPlayer.PlayerIndex(), localPlayer.Team(), localPlayer.Nickname());
 }
 
 // The local player has joined a running match: lets the player watch it like a dead player until the first
@@ -210,12 +205,10 @@ void ShowHudOfDeadPlayer() {
 
 // Shows a running match as it is now: phase, scores, items on the ground and the map's objects.
 void GameMode::ApplySnapshot(const GameSnapshotInfo& snapshot) {
-    const int redScore = snapshot.ATS, blueScore = snapshot.BTS;
-    const std::vector<DropItem>& itemsOnGround = snapshot.DI;
-    const auto secondsLeft = static_cast<float>(snapshot.LT);  // until the round starts or ends
-    phase = snapshot.PH;
-    OnRecevieSetGameReplicationInfoAll(redScore, blueScore);  // sets the scores
-    ShowItemsOnGround(itemsOnGround);
+    const auto secondsLeft = static_cast<float>(snapshot.SecondsLeft());  // until the round starts or ends
+    phase = snapshot.Phase();
+    OnRecevieSetGameReplicationInfoAll(snapshot.TeamAScore(), snapshot.TeamBScore());  // sets the scores
+    ShowItemsOnGround(snapshot.ItemsOnGround());
     ApplyMapSnapshot(snapshot);
     MatchEvents::Instance().joinedInProgress();
     if (phase == Phase::Ready) MatchEvents::Instance().roundCountdownStarted(secondsLeft);
@@ -236,16 +229,14 @@ void GameMode::ShowItemsOnGround(const std::vector<DropItem>& items) {
 // Shows which objects of the map are broken, and which doors and the like have been used.
 void GameMode::ApplyMapSnapshot(const GameSnapshotInfo& snapshot) {
     constexpr int kUsed = 1;  // a state of the map's usable objects; they all begin with 0
-    const std::vector<int>& brokenObjects = snapshot.BO;
-    const std::vector<int>& usedObjects = snapshot.UO;
-    for (const int objectNumber : brokenObjects) QivBreakableObject::HideBroken(objectNumber);
-    for (const int objectNumber : usedObjects)
+    for (const int objectNumber : snapshot.BrokenObjects()) QivBreakableObject::HideBroken(objectNumber);
+    for (const int objectNumber : snapshot.UsedObjects())
         if (const auto world = QivWorld::instance()) world->DoInteractionEvent(objectNumber, kUsed);
 }
 
 // Another player joins the running match. A message about the local player is ignored.
 void GameMode::OnPlayerJoinedLate(const SYNC_INTRUSION_START_PLAYER_INFO& message) {
-    const PlayerSnapshotInfo& player = message.PSI;
+    const PlayerSnapshotInfo& player = message.Player();
     const bool isLocalPlayer = player.UKey == MyInfo::Instance().UKey;
     if (isLocalPlayer) return;
     // Makes IsLateJoinerLoading() true, so that OnModelFinished() doesn't report the end of loading again.
@@ -256,14 +247,13 @@ void GameMode::OnPlayerJoinedLate(const SYNC_INTRUSION_START_PLAYER_INFO& messag
 // Adds a late joiner both to the match and to the room's list of users. The character model appears as soon
 // as it is loaded.
 void GameMode::AddLateJoiner(const PlayerSnapshotInfo& player) {
-    const std::string &userKey = player.UKey, &nickname = player.NN;
-    const int characterItemID = player.CID, team = player.T;
+    const std::string& userKey = player.UKey;
     auto& usersInRoom = GameRoom::sData();
     usersInRoom.Set(userKey, RoomUserOf(player));
     LoadEquipment(player);
-    CreatePlayerObject(userKey, characterItemID);
+    CreatePlayerObject(userKey, player.CharacterId());
     AddPlayerFromSnapshot(player);
-    if (team != Game3rdPlayer::OBSERVER_TEAM) AddSystemChatMessage(kPlayerJoined, nickname);
+    if (player.Team() != Game3rdPlayer::OBSERVER_TEAM) AddSystemChatMessage(kPlayerJoined, player.Nickname());
 }
 
 // ---- rounds ----

@@ -121,7 +121,7 @@ void GameMode_Eliminate::ApplySnapshot(const QivServerCommon::GameProtocol::Game
     if (!weaponSpawns) return;
     if (IsRoundOver(phase)) return weaponSpawns->RoundEnd();
     weaponSpawns->SpawnWeapons();
-    const std::vector<DropItem>& itemsOnGround = snapshot.DI;
+    const std::vector<DropItem>& itemsOnGround = snapshot.ItemsOnGround();
     for (int spawnPoint = 1; spawnPoint <= weaponSpawns->SpawnPointCount(); ++spawnPoint) {
         const bool isTaken = std::ranges::count(itemsOnGround, spawnPoint, &DropItem::Uid) == 0;
         if (isTaken) DropItemElement::Remove(spawnPoint);

@@ -125,7 +125,7 @@ void AuthHub::RequestIsExistsAccount(const std::string& deviceId, Handler<int> o
     REQ_IS_EXISTED_ACCOUNT request;
     request.SetDeviceId(deviceId);
     const auto onAnswer = [this](const ANS_IS_EXISTED_ACCOUNT& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         if (resultCode == 0) onNewDeviceResult(/*hasAccount=*/answer.existed);
         onRequestResult(resultCode);
     };
@@ -138,7 +138,7 @@ namespace {
 // result code, or by a flag alone. In the second case the result is kNoAnswer, because callers expect a code
 // for every failure.
 int NicknameResult(const ANS_SET_NICK& answer) {
-    const int resultCode = answer.RS;
+    const int resultCode = answer.ResultCode();
     const bool isAccepted = answer.IsAccepted();
     if (!isAccepted)
         QivLog::LogError("[ ResponseSetNickName ] failed to set nickname");
@@ -173,7 +173,7 @@ void AuthHub::RequestCreateAccount(const std::string& deviceId, const std::strin
     request.SetDeviceId(deviceId);
     request.StoreType = static_cast<std::uint8_t>(storeType);
     request.SetSocialInfo(userName, email);
-    const auto onAnswer = [this](const ANS_AUTH_CREATE_ACCOUNT& answer) { onRequestResult(answer.RS); };
+    const auto onAnswer = [this](const ANS_AUTH_CREATE_ACCOUNT& answer) { onRequestResult(answer.ResultCode()); };
     Manager::Request<ANS_AUTH_CREATE_ACCOUNT>(eHubType::auth, request, {this, onAnswer});
 }
 
@@ -210,7 +210,7 @@ void AuthHub::ReqLogin(const std::string& deviceId, Handler<const ANS_LOGIN_AUTH
 // The server has answered ReqLogin(): passes the answer on to the caller. If the account can't be used any
 // more, the player can only quit the game.
 void AuthHub::OnLogin(const ANS_LOGIN_AUTH& answer) {
-    const int resultCode = answer.RS;
+    const int resultCode = answer.ResultCode();
     const std::string codeText = std::to_string(resultCode);
     if (resultCode != 0) QivLog::LogError("ResLogin fail. result : " + codeText);
     if (IsAccountClosed(resultCode))
@@ -224,7 +224,7 @@ void AuthHub::OnLogin(const ANS_LOGIN_AUTH& answer) {
 void AuthHub::ReqGameChannelList(Handler<const Channels&> onChannels) {
     onChannelListResponse = std::move(onChannels);
     const auto onAnswer = [this](const ANS_GAME_CHANNEL_LIST& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         if (resultCode != 0)
             QivLog::LogError("ResGameChannelList fail. result : " + std::to_string(resultCode));
         onChannelListResponse(resultCode == 0 ? answer.Channels() : Channels());

@@ -24,20 +24,20 @@ namespace {
 
 void StoreRoomList(const ANS_ROOM_LIST& answer) {
     auto& rooms = RoomList::sDataList();
-    rooms = answer.RIL;
-    std::ranges::sort(rooms, {}, &RoomSimpleInfo::RN);  // room number
+    rooms = answer.Rooms();
+    std::ranges::sort(rooms, {}, &RoomSimpleInfo::Number);
 }
 
-// The local player as the owner of a new room. `wearsPremium` is 1 if the player wears a premium item.
-RoomUserInfo RoomOwner(std::uint8_t wearsPremium) {
+// The local player as the owner of a new room. `wearsPremium` is true if the player wears a premium item.
+RoomUserInfo RoomOwner(bool wearsPremium) {
     const MyInfo& account = MyInfo::Instance();
     RoomUserInfo owner;
-    owner.UKey = account.UKey;    // the player's key
-    owner.NN = account.NickName;  // nickname
-    owner.TE = account.CurExp;    // total experience
-    owner.ST = eRoom_Waiting;     // state
-    owner.RM = true;              // owns the room
-    owner.VIP = wearsPremium;
+    owner.UKey = account.UKey;  // the player's key
+    owner.SetNickname(account.NickName);
+    owner.SetTotalExperience(account.CurExp);
+    owner.SetState(eRoom_Waiting);
+    owner.SetMaster(true);
+    owner.SetWearsPremiumItem(wearsPremium);
     return owner;
 }
 
@@ -78,7 +78,7 @@ void GameHub::SetSyncLobby() {
 template <class Answer, class Message, class Apply>
 void GameHub::SendRoomRequest(const Message& request, OnResult GameHub::* storedCallback, Apply applyAnswer) {
     const auto onAnswer = [this, storedCallback, applyAnswer](const Answer& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         if (resultCode == 0) applyAnswer(answer);
         (this->*storedCallback)(resultCode);
     };
@@ -89,30 +89,30 @@ void GameHub::SendRoomRequest(const Message& request, OnResult GameHub::* stored
 void GameHub::RequestJoinRoom(int roomNo, const std::string& password, OnResult onResult) {
     onJoinRoomRequestResult = std::move(onResult);
     REQ_JOIN_ROOM request;
-    request.RN = roomNo;  // room number
-    request.PW = password;
-    // RI is the room, UL the list of its users.
-    SendRoomRequest<ANS_JOIN_ROOM>(request, &GameHub::onJoinRoomRequestResult,
-                                   [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
+    request.SetRoomNumber(roomNo);
+    request.SetPassword(password);
+    SendRoomRequest<ANS_JOIN_ROOM>(request, &GameHub::onJoinRoomRequestResult, [this](const auto& answer) {
+        JoinRoomDataUpdate(answer.Room(), answer.Users());
+    });
 }
 
 // Joins any suitable room, and stores its data.
 void GameHub::RequestQuickJoinRoom(OnResult onResult) {
     onQuickJoinRoomRequestResult = std::move(onResult);
-    // RI is the room, UL the list of its users.
-    SendRoomRequest<ANS_QUICK_JOIN>(REQ_QUICK_JOIN(), &GameHub::onQuickJoinRoomRequestResult,
-                                    [this](const auto& answer) { JoinRoomDataUpdate(answer.RI, answer.UL); });
+    SendRoomRequest<ANS_QUICK_JOIN>(
+        REQ_QUICK_JOIN(), &GameHub::onQuickJoinRoomRequestResult,
+        [this](const auto& answer) { JoinRoomDataUpdate(answer.Room(), answer.Users()); });
 }
 
 // Sets the room's password, or removes it if `password` is empty.
 void GameHub::RequestLockRoom(int roomNo, const std::string& password, OnResult onResult) {
     onLockRoomRequestResult = std::move(onResult);
     REQ_CHANGE_WAITING_ROOM_PASSWORD request;
-    request.RN = roomNo;  // room number
-    request.PW = password;
+    request.SetRoomNumber(roomNo);
+    request.SetPassword(password);
     SendRoomRequest<ANS_CHANGE_WAITING_ROOM_PASSWORD>(
         request, &GameHub::onLockRoomRequestResult,
-        [this](const auto& answer) { LockRoomUpdateData(answer.PW); });  // password
+        [this](const auto& answer) { LockRoomUpdateData(answer.Password()); });
 }
 
 // Opens a new room with the player as its owner. `allowIntrusion`, whether players may join the running
@@ -121,12 +121,10 @@ void GameHub::RequestMakeRoom(const std::string& password, bool allowObserver, b
                               OnResult onResult) {
     onMakeRoomRequestResult = std::move(onResult);
     REQ_MAKE_ROOM request;
-    request.PW = password;
-    request.AO = allowObserver;  // observers may join
+    request.SetPassword(password);
+    request.SetAllowsObservers(allowObserver);
     SendRoomRequest<ANS_MAKE_ROOM>(request, &GameHub::onMakeRoomRequestResult, [this](const auto& answer) {
-        const QivRoomInfo& newRoom = answer.RI;
-        const RoomUserInfo& playerInRoom = answer.RUI;
-        JoinRoomDataUpdate(newRoom, {RoomOwner(playerInRoom.VIP)});  // stores the room
+        JoinRoomDataUpdate(answer.Room(), {RoomOwner(answer.Owner().WearsPremiumItem())});  // stores the room
     });
 }
 
@@ -138,7 +136,7 @@ void GameHub::RequestRoomList(OnResult onResult) {
 // Updates the list of rooms in the background. If the request fails, nothing happens.
 void GameHub::RefreshRoomList(engine::Handler<> onRefreshed) {
     const auto onAnswer = [onRefreshed](const ANS_ROOM_LIST& answer) {
-        if (answer.RS != 0) return;  // result code
+        if (answer.ResultCode() != 0) return;
         StoreRoomList(answer);
         onRefreshed();
     };
@@ -155,9 +153,7 @@ void GameHub::JoinRoomDataUpdate(const QivRoomInfo& room, const std::vector<Room
 // Stores the room's new password, and updates the room's page. An empty password means that the room has none
 // any more.
 void GameHub::LockRoomUpdateData(const std::string& password) {
-    auto& room = GameRoom::currentRoomInfo();
-    room.HasPW = password.empty() ? 0 : 1;  // whether the room has a password
-    room.PW = password;
+    GameRoom::currentRoomInfo().SetPassword(password);
     onChangeLockRoomState();
 }
 
@@ -167,7 +163,7 @@ REGISTER_PUSH_HANDLER("SYNC_CHANGE_WAITING_ROOM_PASSWORD", &GameHub::FUNC_SYNC_C
 void GameHub::FUNC_SYNC_CHANGE_WAITING_ROOM_PASSWORD(engine::HubProxy& hub, const engine::HubMessage& push) {
     constexpr float kMessageSeconds = 2;
     if (!GameRoom::IsInOnlineRoom()) return;
-    const std::string password = ReadPush<SYNC_CHANGE_WAITING_ROOM_PASSWORD>(push).PW;
+    const std::string password = ReadPush<SYNC_CHANGE_WAITING_ROOM_PASSWORD>(push).Password();
     MessageManager::AddMessage(password.empty() ? text_id::kRoomUnlocked : text_id::kRoomLocked,
                                kMessageSeconds);
     dynamic_cast<GameHub&>(hub).LockRoomUpdateData(password);

@@ -72,7 +72,7 @@ void BombMatch::CheckForWinner() {
 
 // Lets the teams swap sides in the middle of the match, if the room's rules say so.
 void BombMatch::SwapSidesAtHalfTime() {
-    const bool isSwapEnabled = room_.info.RO.TC;  // the rule to swap sides
+    const bool isSwapEnabled = room_.info.Rules().ChangesSides();
     // A match has at most 2 * RoundsToWin() - 1 rounds. This is half of them, rounded down, but at least one.
     const int wonRoundsBeforeSwap = std::max(RoundsToWin() - 1, 1);
     const int wonRounds = score_[0] + score_[1];  // rounds that either team has won; draws don't count

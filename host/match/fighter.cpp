@@ -56,7 +56,7 @@ const EquipWeaponInfo* Fighter::WeaponInSlot(int slot) const {
 }
 
 const EquipWeaponInfo* Fighter::FindWeapon(int weaponId) const {
-    const auto weapon = std::ranges::find(weapons, weaponId, &EquipWeaponInfo::WID);  // item id
+    const auto weapon = std::ranges::find(weapons, weaponId, &EquipWeaponInfo::WeaponId);
     return weapon == weapons.end() ? nullptr : &*weapon;
 }
 

@@ -101,13 +101,14 @@ protected:
 
     // ---- the room's rules ----
     int MapId() const { return room_.MapId(); }
-    int MatchTime() const { return room_.info.RO.GT; }  // seconds for the match, or for each round
-    int KillsToWin() const { return room_.info.RO.GK; }
-    int RoundsToWin() const { return room_.info.RO.GRW; }
+    // Seconds for the match, or for each round.
+    int MatchTime() const { return room_.info.Rules().TimeLimit(); }
+    int KillsToWin() const { return room_.info.Rules().KillsToWin(); }
+    int RoundsToWin() const { return room_.info.Rules().RoundsToWin(); }
     // The only weapon class that is allowed besides knives. Null if there is no such limit.
     std::optional<int> AllowedWeaponClass() const {
-        const auto& rules = room_.info.RO;
-        return rules.SPW ? std::optional<int>(rules.SPWT) : std::nullopt;
+        const auto& rules = room_.info.Rules();
+        return rules.IsSpecialWarfare() ? std::optional<int>(rules.WeaponClass()) : std::nullopt;
     }
 
     // ---- differences between game modes ----

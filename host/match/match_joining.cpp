@@ -62,8 +62,7 @@ void Match::Equip(Fighter& fighter) {
 void Match::EnterWorld(Fighter& fighter, const UPDATE_ENTER_WORLD&) {
     Player& viewer = *fighter.player;
     SYNC_ENTER_WORLD world;
-    std::vector<std::string>& playerKeys = world.RUI;
-    for (const auto& other : fighters_) playerKeys.push_back(other->player->KeyShownTo(viewer));
+    for (const auto& other : fighters_) world.AddPlayerKey(other->player->KeyShownTo(viewer));
     viewer.Send(Hub::Game, world);
     SendPlayerList(fighter);
 }
@@ -388,16 +387,14 @@ std::vector<PlayerLoadingInfo> Match::LoadingInfoFor(Player& joiner) {
 GameSnapshotInfo Match::MatchSnapshot() const {
     const int secondsLeft = static_cast<int>(std::lround(phaseEndsAt_ - Now()));
     GameSnapshotInfo snapshot;
-    snapshot.ATS = score_[0];                // score of team A
-    snapshot.BTS = score_[1];                // score of team B
-    snapshot.TS = attackingTeam_ == 1;       // whether team B attacks
-    snapshot.PH = phase_;                    // phase of the match
-    snapshot.LT = std::max(secondsLeft, 0);  // seconds left
+    snapshot.SetScores(score_[0], score_[1]);
+    snapshot.SetTeamBAttacking(attackingTeam_ == 1);
+    snapshot.SetPhase(phase_);
+    snapshot.SetSecondsLeft(std::max(secondsLeft, 0));
     for (const auto& [dropId, weapon] : droppedWeapons_)
-        snapshot.DI.push_back(MakeDropItem(dropId, weapon));           // items on the ground
-    snapshot.BO.assign(brokenObjects_.begin(), brokenObjects_.end());  // numbers of broken objects
-    snapshot.UO.assign(switchedOnObjects_.begin(),
-                       switchedOnObjects_.end());  // numbers of objects that are switched on
+        snapshot.AddItemOnGround(MakeDropItem(dropId, weapon));
+    snapshot.BrokenObjects().assign(brokenObjects_.begin(), brokenObjects_.end());
+    snapshot.UsedObjects().assign(switchedOnObjects_.begin(), switchedOnObjects_.end());
     return snapshot;
 }
 
@@ -412,13 +409,13 @@ DropItem Match::MakeDropItem(int dropId, const DroppedWeapon& weapon) const {
 // A fighter's score, health and the like, for the clients of players who join late.
 UserReplicationData Match::StatsOf(const Fighter& fighter) {
     UserReplicationData stats;
-    stats.S = fighter.Score();                              // score
-    stats.KC = static_cast<std::int16_t>(fighter.kills);    // kills
-    stats.DC = static_cast<std::int16_t>(fighter.deaths);   // deaths
-    stats.AC = static_cast<std::int16_t>(fighter.assists);  // assists
-    stats.HP = static_cast<std::int16_t>(fighter.health);   // health
-    stats.PG = fighter.HasSpawned();                        // has taken part in the match
-    stats.DS = !fighter.isAlive;                            // is dead
+    stats.SetScore(fighter.Score());
+    stats.SetKills(fighter.kills);
+    stats.SetDeaths(fighter.deaths);
+    stats.SetAssists(fighter.assists);
+    stats.SetHealth(fighter.health);
+    stats.SetHasSpawned(fighter.HasSpawned());
+    stats.SetDead(!fighter.isAlive);
     return stats;
 }
 
@@ -436,21 +433,20 @@ PlayerSnapshotInfo Match::SnapshotOf(const Fighter& fighter, const Player& viewe
     constexpr int kRespawnMilliseconds = GameDefine::TD_RespawnTime;
     PlayerSnapshotInfo snapshot;
     snapshot.UKey = player.KeyShownTo(viewer);  // only he himself gets the secret key
-    snapshot.NN = player.account.name;
-    snapshot.T = static_cast<std::uint8_t>(fighter.team);
-    snapshot.TE = player.Experience();
-    snapshot.CID = fighter.loadout.CharacterId();
-    snapshot.CI = static_cast<std::int16_t>(fighter.index);
-    snapshot.BID = fighter.loadout.ItemsBySlot();
-    snapshot.PRI = StatsOf(fighter);
-    snapshot.PWI = fighter.weapons;
-    snapshot.CWID = ItemInHand(fighter);
-    snapshot.CWS = fighter.activeSlot;
-    snapshot.RT = kRespawnMilliseconds;  // the whole time, not what is left of it
+    snapshot.SetNickname(player.account.name);
+    snapshot.SetTeam(fighter.team);
+    snapshot.SetTotalExperience(player.Experience());
+    snapshot.SetCharacter(fighter.loadout.CharacterId());
+    snapshot.SetPlayerIndex(fighter.index);
+    snapshot.SetItemsBySlot(fighter.loadout.ItemsBySlot());
+    snapshot.Stats() = StatsOf(fighter);
+    snapshot.SetWeapons(fighter.weapons);
+    snapshot.SetActiveWeapon(ItemInHand(fighter), fighter.activeSlot);
+    snapshot.SetRespawnTime(kRespawnMilliseconds);  // the whole time, not what is left of it
     snapshot.vPos = fighter.position;
     snapshot.rot = fighter.rotation;
     snapshot.state = static_cast<std::int16_t>(fighter.pose);
-    snapshot.AP = static_cast<std::uint8_t>(fighter.armour);
+    snapshot.SetArmour(fighter.armour);
     return snapshot;
 }
 
@@ -459,7 +455,7 @@ void Match::AnnounceJoiner(const Fighter& joiner) {
     for (const auto& fighter : fighters_) {
         if (fighter.get() == &joiner) continue;
         SYNC_INTRUSION_START_PLAYER_INFO announcement;
-        announcement.PSI = SnapshotOf(joiner, *fighter->player);  // the new player
+        announcement.Player() = SnapshotOf(joiner, *fighter->player);
         fighter->player->Send(Hub::Game, announcement);
     }
 }
@@ -485,8 +481,8 @@ ANS_INTRUSION_LOADING_END Match::Join(Player& player, int team) {
 // Describes the match and its players for the client of a player who joins late.
 ANS_INTRUSION_LOADING_END Match::JoinAnswerFor(const Player& joiner) const {
     ANS_INTRUSION_LOADING_END answer;
-    answer.GSI = MatchSnapshot();  // state of the match
-    for (const auto& fighter : fighters_) answer.PSIL.push_back(SnapshotOf(*fighter, joiner));  // the players
+    answer.MatchState() = MatchSnapshot();
+    for (const auto& fighter : fighters_) answer.Players().push_back(SnapshotOf(*fighter, joiner));
     return answer;
 }
 

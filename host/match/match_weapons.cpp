@@ -62,9 +62,10 @@ UserEquipData Match::LoadoutOf(const Player& player) const {
     const std::vector<std::int64_t> chosenUidsBySlot =
         server_.accounts.FindLoadouts(account.id).at(activeLoadoutIndex).ItemUidsBySlot();
     UserEquipData loadout;
-    loadout.CID = CharacterOf(account, ownedItems);
-    loadout.BID = ItemsBySlot(chosenUidsBySlot, ownedItems);
-    if (const auto weaponClass = AllowedWeaponClass()) EnsureWeaponOfClass(*weaponClass, loadout.BID);
+    loadout.SetCharacter(CharacterOf(account, ownedItems));
+    std::vector<int> itemsBySlot = ItemsBySlot(chosenUidsBySlot, ownedItems);
+    if (const auto weaponClass = AllowedWeaponClass()) EnsureWeaponOfClass(*weaponClass, itemsBySlot);
+    loadout.SetItemsBySlot(std::move(itemsBySlot));
     return loadout;
 }
 

@@ -95,7 +95,7 @@ RaidMatch::RaidMatch(ServerContext& server, Room& room) : Match(server, room), n
     const auto map = std::ranges::find(maps, MapId(), &MapTool::DataV2::MapDataElement::_mapID);
     if (map == maps.end()) return;
 
-    const int level = std::clamp<int>(room_.info.RO.D, 0, std::size(kDifficulties) - 1);
+    const int level = std::clamp<int>(room_.info.Rules().Difficulty(), 0, std::size(kDifficulties) - 1);
     const Difficulty& difficulty = kDifficulties[level];
     StageSetup setup;
     setup.supplies = BoxSupplies();
@@ -355,7 +355,7 @@ bool RaidMatch::WasImpossiblyFast() const {
 // Returns the prizes for the fighter's rank in a raid that the players have won.
 std::vector<Gift> RaidMatch::PrizesFor(const Fighter& fighter, bool hasWon) const {
     if (!hasWon || WasImpossiblyFast()) return {};
-    const int rank = RankOf(fighter), difficulty = room_.info.RO.D;
+    const int rank = RankOf(fighter), difficulty = room_.info.Rules().Difficulty();
     std::vector<Gift> prizes;
     for (const auto* row : server_.tables.raidRewards.GetItem(MapId())) {
         if (row->Mode_Level != difficulty || row->Mode_Rank != rank) continue;
@@ -755,7 +755,7 @@ ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_
     if (decision == kDeclines) GiveUpRevival(fighter);
     const bool isRevived = decision == kPaysCoin && TryPayForRevival(fighter);
     const bool isRefused = decision != kDeclines && !isRevived;
-    if (isRefused) answer.RS = eRtn_ShopItem_Not_Enough_Goods;
+    if (isRefused) answer.SetResultCode(eRtn_ShopItem_Not_Enough_Goods);
     answer.RaidCoin = fighter.player->account.Balance(eFixedItem::Revival_coin);  // those that are left
     return answer;
 }
@@ -890,9 +890,9 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     ReviveOrOfferRevival(fighter);
     SendOpenedBoxes(player);
     ANS_INTRUSION_LOADING_END answer;
-    answer.GSI = MatchSnapshot();  // state of the match
-    answer.RSI = RaidSnapshot();   // state of the raid
-    AddOwnPointsAndWeapons(fighter, answer.RSI);
+    answer.MatchState() = MatchSnapshot();
+    answer.RaidState() = RaidSnapshot();
+    AddOwnPointsAndWeapons(fighter, answer.RaidState());
     return answer;
 }
 
@@ -912,14 +912,14 @@ void RaidMatch::SendOpenedBoxes(Player& player) const {
 // Adds what only the returning player himself needs to know: his protection or revival, his points and his
 // ammunition.
 void RaidMatch::AddOwnPointsAndWeapons(Fighter& fighter, RaidSnapshotInfo& snapshot) {
-    snapshot.SMT = fighter.isAlive ? kProtectionAfterRevival : 0;           // seconds without damage
-    snapshot.RDW = fighter.revivalDeadline > 0 ? kRevivalDecisionTime : 0;  // seconds to decide
-    snapshot.PB = fighter.hasSpentPointsOnBox;  // has paid for a box of the first stage
+    snapshot.SetProtectionTime(fighter.isAlive ? kProtectionAfterRevival : 0);
+    snapshot.SetRevivalDecisionTime(fighter.revivalDeadline > 0 ? kRevivalDecisionTime : 0);
+    snapshot.SetHasPaidForBox(fighter.hasSpentPointsOnBox);
     for (const EquipWeaponInfo& weapon : fighter.weapons) {
         const int item = weapon.WeaponId(), rounds = fighter.ammo[item];
         const int magazine = std::min(fighter.magazineAmmo[item], rounds);
         const int reserve = rounds - magazine;
-        snapshot.WL.push_back(WeaponMessage(weapon, magazine, reserve));  // the player's weapons
+        snapshot.AddWeapon(WeaponMessage(weapon, magazine, reserve));
     }
 }
 
@@ -942,15 +942,14 @@ RaiderSnapshotInfo RaidMatch::RaiderSnapshot(const Fighter& fighter) {
     // A disconnected fighter is shown as dead, but keeps the health with which he will return.
     const int shownHealth = fighter.isAlive ? fighter.health : 0;
     RaiderSnapshotInfo raider;
-    raider.CI = static_cast<std::int16_t>(fighter.index);   // index in the match
-    raider.HP = static_cast<std::int16_t>(shownHealth);     // health
-    raider.KC = static_cast<std::int16_t>(fighter.kills);   // kills
-    raider.DC = static_cast<std::int16_t>(fighter.deaths);  // deaths
-    raider.S = fighter.Score();                             // score
-    raider.WID = fighter.ActiveWeaponId();                  // weapon in hand
-    raider.WS = fighter.activeSlot;                         // the weapon's slot
+    raider.SetPlayerIndex(fighter.index);
+    raider.SetHealth(shownHealth);
+    raider.SetKills(fighter.kills);
+    raider.SetDeaths(fighter.deaths);
+    raider.SetScore(fighter.Score());
+    raider.SetActiveWeapon(fighter.ActiveWeaponId(), fighter.activeSlot);
     raider.vPos = fighter.position;
-    raider.AP = static_cast<std::uint8_t>(fighter.armour);  // armour
+    raider.SetArmour(fighter.armour);
     return raider;
 }
 
@@ -959,9 +958,9 @@ RaiderSnapshotInfo RaidMatch::RaiderSnapshot(const Fighter& fighter) {
 MonsterSnapshotInfo RaidMatch::MonsterSnapshot(int monsterId, const Monster& monster) const {
     const int action = monster.isWhirling ? MonsterAction::kWhirl : MonsterAction::kEndWhirl;
     MonsterSnapshotInfo snapshot;
-    snapshot.UID = monsterId;                        // id of the monster
-    snapshot.HP = monster.health;                    // health
-    snapshot.S = static_cast<std::int16_t>(action);  // what the monster does
+    snapshot.SetMonsterId(monsterId);
+    snapshot.SetHealth(monster.health);
+    snapshot.SetAction(action);
     snapshot.vPos = PositionOf(monster);
     snapshot.vToPos = monster.walkEnd;
     return snapshot;
@@ -972,18 +971,14 @@ MonsterSnapshotInfo RaidMatch::MonsterSnapshot(int monsterId, const Monster& mon
 RaidSnapshotInfo RaidMatch::RaidSnapshot() const {
     const Stage& stage = CurrentStage();
     RaidSnapshotInfo snapshot;
-    snapshot.SID = stage.info.StageId();                 // stage
-    snapshot.ST = static_cast<int>(ElapsedStageTime());  // seconds since the stage began
-    snapshot.HI = monsterControllerIndex_;               // the player whose client moves the monsters
-    snapshot.SK = stageKills_;                           // kills in this stage
-    snapshot.TK = TotalKills();                          // kills in all stages
-    std::vector<RaiderSnapshotInfo>& players = snapshot.RL;
-    for (const auto& [accountId, fighter] : AllFighters()) players.push_back(RaiderSnapshot(*fighter));
-    std::vector<MonsterSnapshotInfo>& livingMonsters = snapshot.ML;
+    snapshot.SetStage(stage.info.StageId(), static_cast<int>(ElapsedStageTime()));
+    snapshot.SetMonsterControllerIndex(monsterControllerIndex_);
+    snapshot.SetKills(stageKills_, TotalKills());
+    for (const auto& [accountId, fighter] : AllFighters()) snapshot.AddPlayer(RaiderSnapshot(*fighter));
     for (const auto& [monsterId, monster] : stage.monsters)
-        if (monster.health > 0) livingMonsters.push_back(MonsterSnapshot(monsterId, monster));
+        if (monster.health > 0) snapshot.AddLivingMonster(MonsterSnapshot(monsterId, monster));
     const std::vector<int>& boxesOfMap = stage.info.InitialBoxUids();
-    std::ranges::copy_if(boxesOfMap, std::back_inserter(snapshot.BL),  // full boxes
+    std::ranges::copy_if(boxesOfMap, std::back_inserter(snapshot.FullBoxes()),
                          [this](int boxId) { return IsBoxFull(boxId); });
     return snapshot;
 }

@@ -239,19 +239,17 @@ Manager::Result Manager::StartStage(int stageID) {
 
 // Brings the monsters and the clock of the current stage up to date for a player who joins a running raid.
 void Manager::ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInfo& raid) {
-    const std::vector<int>& monsterUids = _playingStageInfo->InitialMonsterUids();
-    const std::vector<MonsterSnapshotInfo>& livingMonsters = raid.ML;
-    for (const int uid : monsterUids) {
+    for (const int uid : _playingStageInfo->InitialMonsterUids()) {
         const Npc monster = GetLiveNpc(uid);
         if (!monster) continue;  // The monster isn't active on this client.
-        const auto* snapshot = FindBy(livingMonsters, uid, &MonsterSnapshotInfo::UID);
+        const auto* snapshot = FindBy(raid.LivingMonsters(), uid, &MonsterSnapshotInfo::MonsterId);
         const bool isDead = !snapshot;
         if (isDead)
             DeactivateMonster(uid);
         else
             ApplyMonsterSnapshot(*snapshot, *monster);
     }
-    const auto secondsSinceStart = static_cast<float>(raid.ST);
+    const auto secondsSinceStart = static_cast<float>(raid.SecondsSinceStageStart());
     _stageStartTime = Now() - secondsSinceStart;
 }
 
@@ -259,9 +257,9 @@ void Manager::ApplySnapshot(const QivServerCommon::GameProtocol::RaidSnapshotInf
 // attack.
 void Manager::ApplyMonsterSnapshot(const MonsterSnapshotInfo& snapshot, NPC& monster) {
     constexpr float kAtOnce = 0;  // a time on the stage's clock that has passed already
-    monster._hp = snapshot.HP;
+    monster._hp = snapshot.Health();
     monster._navMeshAgent->Warp(snapshot.vPos);
-    const std::int16_t action = snapshot.S;
+    const std::int16_t action = snapshot.Action();
     // The server also sends kEndWhirl for a monster that hasn't attacked yet.
     const bool isAttacking = action != MonsterAction::kEndWhirl;
     if (isAttacking) QueueAction(monster._uid, action);

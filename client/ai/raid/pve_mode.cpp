@@ -258,14 +258,12 @@ void PVEMode::SendGameFrame(float dt) {
 // in the server's answer.
 void PVEMode::OnReceiveIntrusionLoadingEnd(const std::string& text) {
     const auto answer = QivSignalR::ReadAnswer<ANS_INTRUSION_LOADING_END>(text);
-    const int resultCode = answer.RS;
+    const int resultCode = answer.ResultCode();
     if (resultCode != 0) return Define::QivClient()->LeaveMatch(text_id::kMatchIsOver);
     GameRoom::ans_intrusion_start() = nullptr;  // joining the running match is complete
     PlayMusic();
-    const GameSnapshotInfo& match = answer.GSI;
-    const RaidSnapshotInfo& raid = answer.RSI;
-    ApplyMapSnapshot(match);
-    ApplyRaidSnapshot(raid);
+    ApplyMapSnapshot(answer.MatchState());
+    ApplyRaidSnapshot(answer.RaidState());
 }
 
 namespace {
@@ -279,13 +277,12 @@ void DeactivateEmptyBoxes(const std::vector<int>& fullBoxes) {
 
 // Shows a player's health, armour, score, kills and deaths.
 void ApplyStatistics(GameMode& mode, const RaiderSnapshotInfo& snapshot) {
-    const int index = snapshot.CI, health = snapshot.HP, armour = snapshot.AP;
-    const int kills = snapshot.KC, deaths = snapshot.DC, score = snapshot.S;
-    mode.OnRecevieSetReplicationInfo(index, Health, health);
-    mode.OnRecevieSetReplicationInfo(index, Kill, kills);
-    mode.OnRecevieSetReplicationInfo(index, Death, deaths);
-    mode.OnRecevieSetReplicationInfo(index, Score, score);
-    if (const auto player = mode.Get3rdPlayer(index)) player->replicationData._ap = armour;
+    const int index = snapshot.PlayerIndex();
+    mode.OnRecevieSetReplicationInfo(index, Health, snapshot.Health());
+    mode.OnRecevieSetReplicationInfo(index, Kill, snapshot.Kills());
+    mode.OnRecevieSetReplicationInfo(index, Death, snapshot.Deaths());
+    mode.OnRecevieSetReplicationInfo(index, Score, snapshot.Score());
+    if (const auto player = mode.Get3rdPlayer(index)) player->replicationData._ap = snapshot.Armour();
 }
 
 }  // namespace
@@ -293,35 +290,30 @@ void ApplyStatistics(GameMode& mode, const RaiderSnapshotInfo& snapshot) {
 // Brings the raid to the state of the snapshot. The stage comes first, because players are spawned in it,
 // and the HUD last, because it shows values of both.
 void PVEMode::ApplyRaidSnapshot(const RaidSnapshotInfo& raid) {
-    const int hostIndex = raid.HI;
-    const std::vector<RaiderSnapshotInfo>& players = raid.RL;
-    RaidInfo().hostIndex = hostIndex;
-    RemovePlayersWhoLeft(players);
+    RaidInfo().hostIndex = raid.MonsterControllerIndex();
+    RemovePlayersWhoLeft(raid.Players());
     const bool hasStage = RestoreStage(raid);
     if (!hasStage) return;
     ShowArms();
-    for (const RaiderSnapshotInfo& player : players) ApplyPlayerSnapshot(player, raid);
+    for (const RaiderSnapshotInfo& player : raid.Players()) ApplyPlayerSnapshot(player, raid);
     RestoreHud(raid);
 }
 
 // Starts the stage that the other players are playing, with its monsters and boxes as they are in the
 // snapshot. Returns false if the map doesn't have this stage.
 bool PVEMode::RestoreStage(const RaidSnapshotInfo& raid) {
-    const int stageID = raid.SID;
-    const std::vector<int>& fullBoxes = raid.BL;
     PrepareMapWithoutCountdown();
-    if (MapSetup(stageID) != Manager::kSuccess) return false;
+    if (MapSetup(raid.StageId()) != Manager::kSuccess) return false;
     Manager::Instance().ApplySnapshot(raid);
-    DeactivateEmptyBoxes(fullBoxes);
+    DeactivateEmptyBoxes(raid.FullBoxes());
     StageStart();
     return true;
 }
 
 // Shows the kills, the boss's health and the ranking.
 void PVEMode::RestoreHud(const RaidSnapshotInfo& raid) {
-    const int killsInStage = raid.SK, teamKills = raid.TK;
-    ShowKillsInStage(killsInStage);
-    ShowTeamKills(teamKills);
+    ShowKillsInStage(raid.KillsInStage());
+    ShowTeamKills(raid.TotalKills());
     const auto boss = Manager::Instance().GetBossNpc();
     const bool isBossFighting = boss && boss->_navMeshAgent;
     if (isBossFighting) ShowBossHealth(boss->_hp);
@@ -331,15 +323,15 @@ void PVEMode::RestoreHud(const RaidSnapshotInfo& raid) {
 // Removes the players who have left the raid while this client was loading it.
 void PVEMode::RemovePlayersWhoLeft(const std::vector<RaiderSnapshotInfo>& remainingPlayers) {
     for (const auto& [index, player] : std::map(_3rdPlayers)) {
-        const bool hasLeft = std::ranges::count(remainingPlayers, index, &RaiderSnapshotInfo::CI) == 0;
+        const bool hasLeft =
+            std::ranges::count(remainingPlayers, index, &RaiderSnapshotInfo::PlayerIndex) == 0;
         if (hasLeft) OnRecevieSetPlayerOut(index);
     }
 }
 
 // Restores one player's position, weapon, health and score.
 void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
-    const int playerIndex = snapshot.CI;
-    if (IsLocalPlayer(playerIndex)) return RestoreLocalPlayer(snapshot, raid);
+    if (IsLocalPlayer(snapshot.PlayerIndex())) return RestoreLocalPlayer(snapshot, raid);
     RespawnFromSnapshot(snapshot);
     ApplyStatistics(*this, snapshot);
 }
@@ -347,16 +339,14 @@ void PVEMode::ApplyPlayerSnapshot(const RaiderSnapshotInfo& snapshot, const Raid
 // Restores the local player. `raid` also contains values that exist only for him, such as his weapons.
 // If he is dead, he can still decide whether he pays for his revival.
 void PVEMode::RestoreLocalPlayer(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
-    const int health = snapshot.HP, kills = snapshot.KC;
-    const int revivalDecisionTime = raid.RDW;  // seconds that he has left to decide
-    const bool hasPaidForBox = raid.PB;
-    if (health > 0)
+    const int revivalDecisionTime = raid.RevivalDecisionTime();  // seconds that he has left to decide
+    if (snapshot.Health() > 0)
         RespawnLocalPlayer(snapshot, raid);
     else
         RespawnFromSnapshot(snapshot);
     if (revivalDecisionTime > 0) ShowReviveMenuUi(static_cast<float>(revivalDecisionTime));
     ApplyStatistics(*this, snapshot);
-    RestoreOwnScore(kills, hasPaidForBox);
+    RestoreOwnScore(snapshot.Kills(), raid.HasPaidForBox());
 }
 
 // Shows the local player's kills, and takes away the points that he has spent.
@@ -370,24 +360,20 @@ void PVEMode::RestoreOwnScore(int kills, bool hasPaidForBox) {
 
 // Spawns the living local player at the position of the snapshot, with the weapons that he had.
 void PVEMode::RespawnLocalPlayer(const RaiderSnapshotInfo& snapshot, const RaidSnapshotInfo& raid) {
-    const int playerIndex = snapshot.CI, weaponSlot = snapshot.WS;
-    const int protectionTime = raid.SMT;  // seconds
-    const std::vector<ANS_GET_DROP_ITEM>& weapons = raid.WL;
-    SpawnPlayer(playerIndex, snapshot.vPos, static_cast<float>(protectionTime));
-    RestoreWeapons(weapons, static_cast<eEquipSlot>(weaponSlot));
+    SpawnPlayer(snapshot.PlayerIndex(), snapshot.vPos, static_cast<float>(raid.ProtectionTime()));
+    RestoreWeapons(raid.Weapons(), static_cast<eEquipSlot>(snapshot.ActiveSlot()));
 }
 
 // Spawns another player, or the dead local player, at the position of the snapshot. Dead players are spawned,
 // too, and then die there, so that their bodies lie at the right position.
 void PVEMode::RespawnFromSnapshot(const RaiderSnapshotInfo& snapshot) {
-    const int playerIndex = snapshot.CI, health = snapshot.HP;
-    const int weaponID = snapshot.WID, weaponSlot = snapshot.WS;
+    const int playerIndex = snapshot.PlayerIndex();
     // Calls the base class, because SpawnPlayer() would also move monsters out of the player's way.
     GameMode::OnRecevieSetRespawn(playerIndex, snapshot.vPos, /*protectionTime=*/0);
     constexpr bool kTakesInHand = true;
-    OnRecevieSetWeaponInfo(playerIndex, weaponID, weaponSlot, kTakesInHand);
+    OnRecevieSetWeaponInfo(playerIndex, snapshot.ActiveWeaponId(), snapshot.ActiveSlot(), kTakesInHand);
     constexpr int kNoWeapon = 0, kBody = static_cast<int>(eHitBoxType::Body);
-    if (health == 0) ShowPlayerDeath(playerIndex, kNoWeapon, kBody);
+    if (snapshot.Health() == 0) ShowPlayerDeath(playerIndex, kNoWeapon, kBody);
 }
 
 // Gives the local player exactly the weapons and rounds that he had when he lost the connection, because he
@@ -752,7 +738,7 @@ void PVEMode::RequestPlayerRevival(RaidResapwnType respawnType, OnRevival onResu
 }
 
 void PVEMode::OnRevivalAnswer(const ANS_PLAYER_REVIVAL& answer) {
-    const int resultCode = answer.RS, decision = answer.Decision(), coinsLeft = answer.RaidCoin;
+    const int resultCode = answer.ResultCode(), decision = answer.Decision(), coinsLeft = answer.RaidCoin;
     const OnRevival onResult = std::exchange(_onReciveRevivalPlayer, {});
     onResult(static_cast<eReturnType>(resultCode), decision, coinsLeft);
     const bool hasGivenUp = static_cast<RaidResapwnType>(decision) == RaidResapwnType::eGameOver;

@@ -210,8 +210,7 @@ void ABRGameMode::StartRound(const std::vector<Monster_Info>& zombies) {
 
 void ABRGameMode::OnMsgSCPlayerIn(Hub& hub, const Push& push) {
     const auto joined = QivSignalR::ReadPush<SYNC_PLAYER_IN>(push);
-    const int revivalCoins = joined.RF;
-    playerDatas()[joined.UKey]._revivalCoinCount = revivalCoins;
+    playerDatas()[joined.UKey]._revivalCoinCount = joined.RevivalCoins();
     GameMode::OnMsgSCPlayerIn(hub, push);
 }
 

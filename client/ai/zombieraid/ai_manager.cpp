@@ -266,7 +266,7 @@ void AIManager::SpawnZombieOrGroup(int zombieTypeID, int spawnPoint) {
 void AIManager::AnnounceAndSpawn(int zombieTypeID, int spawnPoint) {
     const int uid = udx++;  // uid of the next zombie
     UPDATE_TEST_AI announcement;
-    announcement.M = Format("AISpawn,{0},{1},{2}", uid, zombieTypeID, spawnPoint);  // text of the command
+    announcement.SetCommand(Format("AISpawn,{0},{1},{2}", uid, zombieTypeID, spawnPoint));
     QivSignalR::Manager::Notify(QivSignalR::eHubType::game, announcement);
     SpawnAI(uid, zombieTypeID, spawnPoint);
 }

@@ -44,7 +44,7 @@ void UpdateBalanceAfterClaim(const ANS_CHECK_ATTENDANCE_EVENT& answer) {
 // Returns the server's current day, counted from the year 1, or null if the request for its time has failed.
 std::optional<std::int64_t> ServerDay(const ANS_SERVER_TIME& answer) {
     const auto serverTime = Date::Parse(answer.TimeText(), "yyyy-MM-dd HH:mm:ss");
-    const bool hasSucceeded = answer.RS == eRtn_Success && serverTime;
+    const bool hasSucceeded = answer.ResultCode() == eRtn_Success && serverTime;
     return hasSucceeded ? std::optional(serverTime->ticks / Date::kDay) : std::nullopt;
 }
 
@@ -79,7 +79,7 @@ void AttendanceEventDataHandler::ReplaceEvents(const std::vector<AttendanceData>
 // that it knows.
 void AttendanceEventDataHandler::RequestEventList(Handler<> onDone) {
     const auto onEventList = [this, onDone](const ANS_ATTENDANCE_EVENT_LIST& answer) {
-        const bool hasSucceeded = answer.RS == eRtn_Success;
+        const bool hasSucceeded = answer.ResultCode() == eRtn_Success;
         if (hasSucceeded)
             ReplaceEvents(answer.RunningEvents(), answer.ClaimedDays());
         else
@@ -105,7 +105,7 @@ void AttendanceEventDataHandler::ClaimReward(eAttendanceReqType claimKind, int e
     request.EventID = eventID;
     request.AttendanceTurn = day;
     const auto onAnswer = [this, eventID, day, onClaimed](const ANS_CHECK_ATTENDANCE_EVENT& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         if (resultCode == kNewDayHasBegun) return RequestEventsOfNewDay();
         if (resultCode != eRtn_Success) return ShowClaimError(resultCode);
         UpdateBalanceAfterClaim(answer);

@@ -57,7 +57,7 @@ void GiftPage::Enter(ContentsInfo* contentsInfo, Handler<> showStartFunc) {
 // Asks the server which items and how much money a new account gets, and shows them.
 void GiftPage::RequestDefaultItem() {
     const auto onAnswer = [this](const ANS_PLAYER_DEFAULT_ITEM& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         if (resultCode == eRtn_Success) ShowGifts(answer.Items(), answer.CurrencyAmounts());
     };
     Manager::Request<ANS_PLAYER_DEFAULT_ITEM>(eHubType::lobby, REQ_PLAYER_DEFAULT_ITEM(), {this, onAnswer},
@@ -125,7 +125,7 @@ void LobbyRewardItemListUI::RequestGifts(eLoadContents page) {
 // Asks the server for the reward of players who registered before the game's release, and shows it.
 void LobbyRewardItemListUI::RequestPreRegisterItem() {
     const auto onAnswer = [this](const ANS_PRE_REGISTER_REWARD& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         if (resultCode == eRtn_Success) ShowGifts(answer.rewardList);
     };
     Manager::Request<ANS_PRE_REGISTER_REWARD>(eHubType::lobby, REQ_PRE_REGISTER_REWARD(), {this, onAnswer},

@@ -34,7 +34,7 @@ std::vector<EventInfo>& KnownEvents() { return GlobalObjects::Get<ServerEvents>(
 // Adds those of `events` whose id isn't in the list yet.
 void AddMissingEvents(std::vector<EventInfo>& list, const std::vector<EventInfo>& events) {
     for (const EventInfo& event : events)
-        if (std::ranges::count(list, event.ID, &EventInfo::ID) == 0) list.push_back(event);
+        if (std::ranges::count(list, event.Id(), &EventInfo::Id) == 0) list.push_back(event);
 }
 
 // Returns the id of the text that names what a bonus increases (gold or experience), or 0 if this version of
@@ -64,8 +64,7 @@ std::vector<EventInfo> LobbyEventManager::ActiveEvents() {
     auto events = KnownEvents();
     const std::int64_t now = Date::UtcNow().ticks;
     std::erase_if(events, [now](const EventInfo& event) {
-        const std::int64_t start = event.TS, end = event.TE;
-        return now < start || now >= end;
+        return now < event.StartTicks() || now >= event.EndTicks();
     });
     return events;
 }
@@ -74,20 +73,21 @@ std::vector<EventInfo> LobbyEventManager::ActiveEvents() {
 void LobbyEventManager::SetEventInfo(std::vector<EventInfo>& list) { AddMissingEvents(list, KnownEvents()); }
 
 bool LobbyEventManager::CheckBurningEvent(eEventType type) {
-    const auto isOfType = [type](const EventInfo& event) { return static_cast<eEventType>(event.T) == type; };
+    const auto isOfType = [type](const EventInfo& event) {
+        return static_cast<eEventType>(event.Type()) == type;
+    };
     return std::ranges::any_of(ActiveEvents(), isOfType);
 }
 
 // ---- texts ----
 
 std::string LobbyEventManager::GetEventTitleString(const EventInfo& event) {
-    const auto type = static_cast<eEventType>(event.T);
+    const auto type = static_cast<eEventType>(event.Type());
     return type == eEventType::Burnning ? UILabelEx::GetString(kBonusTime) : "";
 }
 
 std::string LobbyEventManager::GetEventEndDateString(const EventInfo& event) {
-    const std::int64_t end = event.TE;  // in UTC
-    const Date localEnd = Date{end}.ToLocal();
+    const Date localEnd = Date{event.EndTicks()}.ToLocal();
     return Format(UILabelEx::GetString(kUntil),
                   ServiceManager::Instance().localizing.FormatDateTime(localEnd));
 }

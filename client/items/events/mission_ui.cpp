@@ -167,7 +167,7 @@ void MissionUI::ClaimReward(int missionID) {
 
 // Handles the server's answer to the claim of a reward.
 void MissionUI::ans_mission_reward(const ANS_MISSION_REWARD& answer) {
-    const int resultCode = answer.RS;
+    const int resultCode = answer.ResultCode();
     _waitingPage->SetActive(false);
     _req_mission_reward_sendinig = false;  // no claim runs any more
     if (resultCode == eRtn_Success)

@@ -35,13 +35,13 @@ void Notification::FUNC_SYNC_NOTICE(HubProxy&, const HubMessage& push) {
 // Handles a notice to all players: shows its text, and starts or cancels the count-down to the maintenance.
 // If the servers close now, the player leaves for the maintenance screen at once.
 void Notification::OnNotice(const BaseProtocol::SYNC_NOTICE& notice) {
-    const std::string& text = notice.M;
-    const int pauseSeconds = notice.I;
+    const std::string& text = notice.Text();
+    const int pauseSeconds = notice.PauseSeconds();
     State& state = CurrentState();
-    state.currentNotificationType = static_cast<eNoticeType>(notice.NT);
+    state.currentNotificationType = static_cast<eNoticeType>(notice.Type());
     state.SetText(text, pauseSeconds);
-    state.notificationLinePlayCount = notice.PlayCnt;
-    state.secondsUntilServerClose = notice.ClosingRemain;
+    state.notificationLinePlayCount = notice.PlayCount();
+    state.secondsUntilServerClose = notice.SecondsUntilClosing();
     if (state.IsMaintenanceNow()) return MoveToMaintenanceScreen();
     state.onNotificationLine(text, pauseSeconds);
     DoFunctionByType();  // starts or cancels the count-down

@@ -136,7 +136,7 @@ class KTRewardPlugin : public ILobbyEvent {
     }
 
     void OnAnswer(const ANS_KT_REWARD& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         const bool wasRewardedEarlier = resultCode == eRtn_KT_Already_Receive;
         const bool isAccepted = resultCode == eRtn_Success || wasRewardedEarlier;
         const bool isRewarded = isAccepted && answer.receiveReward;
@@ -189,7 +189,7 @@ void OpenEventManager::InitOpenEvent() {
 // when the main page is shown the next time.
 void OpenEventManager::RequestPendingEvents() {
     const auto onAnswer = [this](const ANS_USER_BLOB_DATA& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         if (resultCode != eRtn_Success) return;
         isLobbyFirst = false;
         ParseEventBlobData(answer.AccountFlags(), answer.PendingEvents());

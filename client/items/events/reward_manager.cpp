@@ -27,7 +27,7 @@ void RewardManager::RequestLevelUpRewards(Handler<> onDone) {
     isLevelUpReward = false;  // if the request fails, the server reports the rewards again
     _levelUpRewardList.clear();
     const auto onAnswer = [this, onDone](const LevelUpRewardAnswer& answer) {
-        if (answer.RS == eRtn_Success) _levelUpRewardList = answer.LevelRewards();
+        if (answer.ResultCode() == eRtn_Success) _levelUpRewardList = answer.LevelRewards();
         onDone();
     };
     Manager::Request<LevelUpRewardAnswer>(eHubType::lobby, LevelUpRewardRequest(), {this, onAnswer},
@@ -42,7 +42,7 @@ void RewardManager::SendPushReward(const std::string& msg, Handler<> callback) {
     request.ReferralType = kPushMessage;
     request.ReferralStr = msg;
     const auto onAnswer = [callback](const ANS_REFERRAL_REWARD& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         if (resultCode == eRtn_Success) callback();
     };
     Manager::Request<ANS_REFERRAL_REWARD>(eHubType::lobby, request, {this, onAnswer}, Manager::kBlockInput);

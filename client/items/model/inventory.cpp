@@ -17,7 +17,7 @@ void Inventory::SendBagChanges(const ItemManager::BagChanges& bagChanges, engine
     REQ_BAGPACK_EVENT request;
     request.SetChanges(bagChanges);
     const auto onAnswer = [onDone](const ANS_BAGPACK_EVENT& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         for (const InventoryItem& item : answer.StartedItems())
             ItemManager::CreateItem(item);  // updates the item
         onDone(resultCode);
@@ -31,7 +31,7 @@ void Inventory::request_ChangeCharacter(std::int64_t uid, engine::Handler<> onSu
     REQ_CHANGE_CHARACTER request;
     request.SetCharacterUid(uid);
     const auto onAnswer = [onSuccess](const ANS_CHANGE_CHARACTER& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         if (resultCode != 0) return;
         ItemManager::CreateItem(answer.activeCharacter);  // updates the item
         onSuccess();

@@ -254,7 +254,7 @@ void ItemManager::RemoveExpiredItems(const std::vector<std::int64_t>& expiredUID
         Remove(uid);
     }
     if (replacementCharacterUID != 0) ReplaceCurrentCharacter(replacementCharacterUID);
-    for (const BagPackItem& bag : newBagContents) InitBag(bag.Idx, /*itemUIDs=*/bag.UID);
+    for (const BagPackItem& bag : newBagContents) InitBag(bag.BagIndex(), bag.ItemUidsBySlot());
 }
 
 // Makes another character the current one without waiting for the server, because the old one no longer
@@ -477,7 +477,7 @@ eEquipSlot ItemManager::GetCurrentBagEquipSlot(std::int64_t uid) const {
 // refuses.
 void ItemManager::RequestNewItemMarks(engine::Handler<> onStored) {
     const auto onAnswer = [this, onStored](const ANS_INVETORY_NEW_ITEM& answer) {
-        const bool hasSucceeded = answer.RS == 0;
+        const bool hasSucceeded = answer.ResultCode() == 0;
         if (!hasSucceeded) return;
         inventoryNewUIDList = answer.NewItemList;
         onStored();

@@ -326,7 +326,7 @@ int UsableSeconds(const ItemBase& item, int remainingSeconds) {
 // The server has answered Shop::ExtendUsableTime(): updates the item, and passes the result on to the caller.
 // After a double click there are two answers. Only the first one finds the caller's callback.
 void OnExtensionAnswer(const ANS_ITEM_PERIOD_EXTENTION& answer, int secondsBefore) {
-    const int resultCode = answer.RS, remainingSeconds = answer.ExtendedItem().RemainTime;
+    const int resultCode = answer.ResultCode(), remainingSeconds = answer.ExtendedItem().RemainTime;
     const auto item = resultCode == 0 ? ApplyExtension(answer) : nullptr;
     const int secondsAfter = item ? UsableSeconds(*item, remainingSeconds) : 0;
     const auto notifyCaller = std::exchange(PendingRequests::Instance().onExtensionResult, {});
@@ -341,7 +341,7 @@ void Shop::req_buy_item(int offerID, OnBuyResult callback) {
     REQ_BUY_ITEM request;
     request.SetOfferId(offerID);
     const auto onAnswer = [offerID](const ANS_BUY_ITEM& answer) {
-        const int result = answer.RS;
+        const int result = answer.ResultCode();
         if (result == 0) ApplyPurchase(offerID, answer);
         std::exchange(PendingRequests::Instance().onBuyResult, {})(result);
     };
@@ -367,7 +367,7 @@ void Shop::ExtendUsableTime(std::int64_t itemUID, int offerID, int secondsBefore
 void Shop::req_server_time(Handler<> callback) {
     PendingRequests::Instance().onServerTime = std::move(callback);
     const auto onAnswer = [](const ANS_SERVER_TIME& answer) {
-        const int result = answer.RS;
+        const int result = answer.ResultCode();
         const auto time = engine::Date::Parse(answer.TimeText(), "yyyy-MM-dd HH:mm:ss");
         if (result != 0 || !time) return;
         currentServerTime() = *time;
@@ -383,7 +383,7 @@ void Shop::ClaimPackageReward(int packageGroup, int level, const OnGetPackageRew
     request.SetPackageGroup(packageGroup);
     request.SetLevel(level);
     const auto onAnswer = [onClaimed](const ANS_PACKAGE_REWARD& answer) {
-        const int result = answer.RS;
+        const int result = answer.ResultCode();
         const PackageInfo& package = answer.Package();
         MyInfo::Instance().UpdatePackage(package);  // a refusal, too, contains the package's current state
         if (result == 0) onClaimed(package);
@@ -396,7 +396,7 @@ void Shop::ClaimPackageReward(int packageGroup, int level, const OnGetPackageRew
 void Shop::req_user_shop_info(Handler<> callback) {
     PendingRequests::Instance().onShopInfo = std::move(callback);
     const auto onAnswer = [](const ANS_USER_SHOP_INFO& answer) {
-        const int result = answer.RS;
+        const int result = answer.ResultCode();
         if (result == 0) MyInfo::Instance().OnReciveUserRandomBoxStackInfo(answer.OpenedBoxes());
         PendingRequests::Instance().onShopInfo();
     };

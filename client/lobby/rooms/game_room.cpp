@@ -117,7 +117,7 @@ void GameRoom::ClearRoom() {
 std::vector<GameRoom::User> GameRoom::GetTeamToList(int teamIndex) {
     auto users = UsersByKey().ToArrayValue();
     std::erase_if(users, [=](const User& user) { return user.Team() != teamIndex; });
-    std::ranges::sort(users, {}, &User::SI);  // slot in the room
+    std::ranges::sort(users, {}, &User::Seat);
     return users;
 }
 
@@ -126,12 +126,11 @@ namespace {
 // Characters and weapons of the players in a running match that this player joins.
 std::vector<GameRoom::Equipment> EquipmentInRunningMatch(const GameRoom::IntrusionStart& match) {
     std::vector<GameRoom::Equipment> equipmentOfAll;
-    const auto& players = match.PLIL;
-    for (const auto& player : players) {
+    for (const auto& player : match.Players()) {
         GameRoom::Equipment& equipment = equipmentOfAll.emplace_back();
         equipment.UKey = player.UKey;
-        equipment.BID = player.BID;  // weapons
-        equipment.CID = player.CID;  // character
+        equipment.SetItemsBySlot(player.ItemsBySlot());
+        equipment.SetCharacter(player.CharacterId());
     }
     return equipmentOfAll;
 }
@@ -143,7 +142,7 @@ std::vector<GameRoom::Equipment> EquipmentInRunningMatch(const GameRoom::Intrusi
 std::vector<GameRoom::Equipment> GameRoom::GetUEDList() {
     const auto& runningMatch = ans_intrusion_start();
     if (runningMatch) return EquipmentInRunningMatch(*runningMatch);
-    return _sync_game_start().UED;  // players' equipment
+    return _sync_game_start().Equipment();
 }
 
 // ---- the room's rules, which the master changes ----
@@ -314,14 +313,13 @@ void ShowRefusal(int code, int playingText) {
 
 // Sets whether observers, or players who come during the match, may enter the room. `type` is an
 // eRoomAllowType, in which "Intrusion" stands for the late players.
-void ApplyAllowType(int type, int allowed) {
+void ApplyAllowType(int type, bool isAllowed) {
     RoomInfo& room = GameRoom::currentRoomInfo();
-    const bool isAllowed = allowed == 1;
     if (type == eRoomAllowType::Observer) {
-        room.AO = static_cast<std::uint8_t>(allowed);  // whether observers may join
+        room.SetAllowsObservers(isAllowed);
         GameRoom::onChangeAllowObserver()(isAllowed);
     } else if (type == eRoomAllowType::Intrusion) {
-        room.AI = static_cast<std::uint8_t>(allowed);  // whether players may join a running match
+        room.SetAllowsLateJoin(isAllowed);
         GameRoom::onChangeAllowIntrusion()(isAllowed);
     }
 }
@@ -332,11 +330,11 @@ namespace {
 
 REQ_CHANGE_WAITING_ROOM_INFO MakeRulesRequest(const RoomInfo& room) {
     REQ_CHANGE_WAITING_ROOM_INFO request;
-    request.RN = room.Number();
-    request.eMI = room.Mode();
-    request.MI = room.MapID();
-    request.RO = room.Rules();
-    request.RO.SetTraining(false);
+    request.SetRoomNumber(room.Number());
+    request.SetMode(room.Mode());
+    request.SetMap(room.MapID());
+    request.Rules() = room.Rules();
+    request.Rules().SetTraining(false);
     return request;
 }
 
@@ -358,7 +356,7 @@ void GameRoom::RequestNewRules(RoomInfo changedRoom) {
 
 // The server has answered the request for new rules: applies them, or tells the master why they were refused.
 void GameRoom::FUNC_ANS_CHANGE_WATING_ROOM_INFO(const ANS_CHANGE_WAITING_ROOM_INFO& answer) {
-    const int resultCode = answer.RS;
+    const int resultCode = answer.ResultCode();
     if (resultCode == eRtn_Success) {
         OnRoomMasterSuccessChangeRoomInfo(State::Instance().requestedRoom);
     } else {
@@ -372,18 +370,17 @@ void GameRoom::FUNC_ANS_CHANGE_WATING_ROOM_INFO(const ANS_CHANGE_WAITING_ROOM_IN
 // eRoomAllowType.
 void GameRoom::req_change_room_allow_type(bool allowed, int allowType) {
     REQ_CHANGE_ROOM_ALLOW_TYPE request;
-    request.RN = currentRoomInfo().Number();
-    request.RAT = static_cast<std::uint8_t>(allowType);  // kind of permission
-    request.AF = allowed;                                // 1 allows, 0 forbids
+    request.SetRoomNumber(currentRoomInfo().Number());
+    request.SetPermission(allowType, allowed);
     Manager::Request<ANS_CHANGE_ROOM_ALLOW_TYPE>(eHubType::game, request, &FUNC_ANS_CHANGE_ROOM_ALLOW_TYPE,
                                                  Manager::kBlockInput);
 }
 
 // The server's answer to the master's request to allow or forbid observers or late players.
 void GameRoom::FUNC_ANS_CHANGE_ROOM_ALLOW_TYPE(const ANS_CHANGE_ROOM_ALLOW_TYPE& answer) {
-    const int resultCode = answer.RS, allowType = answer.RAT, allowed = answer.AF;
+    const int resultCode = answer.ResultCode();
     if (resultCode == eRtn_Success)
-        ApplyAllowType(allowType, allowed);
+        ApplyAllowType(answer.PermissionType(), answer.IsAllowed());
     else
         ShowRefusal(resultCode, kNoAccessChangeInMatch);
 }
@@ -396,7 +393,7 @@ namespace {
 template <class Message>
 void NotifyServer() {
     Message message;
-    message.RN = GameRoom::currentRoomInfo().Number();
+    message.SetRoomNumber(GameRoom::currentRoomInfo().Number());
     Manager::Notify(eHubType::game, message);
 }
 
@@ -406,8 +403,8 @@ void NotifyServer() {
 // users of the room.
 void GameRoom::update_change_team(int teamIndex) {
     UPDATE_CHANGE_TEAM change;
-    change.RN = currentRoomInfo().Number();
-    change.TI = static_cast<std::uint8_t>(teamIndex);
+    change.SetRoomNumber(currentRoomInfo().Number());
+    change.SetTeam(teamIndex);
     Manager::Notify(eHubType::game, change);
 }
 
@@ -461,7 +458,7 @@ void GameRoom::req_intrusion_start() {
 // can't join.
 void GameRoom::FUNC_ANS_INTRUSION_START(const IntrusionStart& answer) {
     constexpr float kMessageSeconds = 2;
-    const int resultCode = answer.RS;
+    const int resultCode = answer.ResultCode();
     if (resultCode == eRtn_Success) {
         ans_intrusion_start() = std::make_unique<IntrusionStart>(answer);
         return LoadInGameLoadingScene();
@@ -553,11 +550,9 @@ void GameRoom::LoadInGameLoadingScene() {
 // Users have come into the room, or their data have changed.
 void GameRoom::FUNC_SYNC_WATING_ROOM_USER_INFO(Hub&, const Push& push) {
     const auto info = ReadPush<SYNC_WATING_ROOM_USER_INFO>(push);
-    const int roomNumber = info.RN;
-    const std::vector<User>& changedUsers = info.RUI;
-    const bool isMyRoom = roomNumber == currentRoomInfo().Number();
+    const bool isMyRoom = info.RoomNumber() == currentRoomInfo().Number();
     if (!isMyRoom) return;
-    for (const User& user : changedUsers) UsersByKey().Set(user.UKey, user);
+    for (const User& user : info.Users()) UsersByKey().Set(user.UKey, user);
     onRefreshUserList()();
 }
 
@@ -576,12 +571,12 @@ void SetMaster(const std::string& userKey) {
 // Another user has left the room. If he was the master, the server has chosen a new one.
 void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
     const auto message = ReadPush<SYNC_LEAVE_WAITING_ROOM>(push);
-    const std::string &leavingUser = message.UKey, &masterKey = message.RMU;
-    const int roomNumber = message.RN;
+    const std::string& leavingUser = message.UKey;
+    const int roomNumber = message.RoomNumber();
     const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().Number();  // 0: no room
     if (!isMyRoom || leavingUser == MyInfo::Instance().UKey) return;
     UsersByKey().Remove(leavingUser);
-    SetMaster(masterKey);
+    SetMaster(message.OwnerKey());
     onRefreshUserList()();
 }
 
@@ -589,11 +584,9 @@ void GameRoom::FUNC_SYNC_LEAVE_WAITING_ROOM(Hub&, const Push& push) {
 void GameRoom::FUNC_SYNC_CHANGE_TEAM(Hub&, const Push& push) {
     const auto change = ReadPush<SYNC_CHANGE_TEAM>(push);
     const std::string& userKey = change.UKey;
-    const int roomNumber = change.RN;
-    const auto newTeam = change.TI;
-    const bool isMyRoom = roomNumber == currentRoomInfo().Number();
+    const bool isMyRoom = change.RoomNumber() == currentRoomInfo().Number();
     if (!isMyRoom) return;
-    if (User* const user = UsersByKey().Find(userKey)) user->SetTeam(newTeam);
+    if (User* const user = UsersByKey().Find(userKey)) user->SetTeam(change.Team());
     onChangeTeam()();
 }
 
@@ -601,17 +594,17 @@ void GameRoom::FUNC_SYNC_CHANGE_TEAM(Hub&, const Push& push) {
 // the room see it, too.
 void GameRoom::FUNC_SYNC_VIP_STATE(Hub&, const Push& push) {
     const auto state = ReadPush<SYNC_VIP_STATE>(push);
-    if (User* const user = me()) user->VIP = state.WearsPremiumItem();
+    if (User* const user = me()) user->SetWearsPremiumItem(state.WearsPremiumItem());
     onRefreshUserList()();
     UPDATE_ROOM_USER_VIP_STATE update;
-    update.VIP = state.WearsPremiumItem();
+    update.SetWearsPremiumItem(state.WearsPremiumItem());
     Manager::Notify(eHubType::game, update);
 }
 
 // Another user of the room has put on premium items or taken them off.
 void GameRoom::FUNC_SYNC_ROOM_USER_VIP_STATE(Hub&, const Push& push) {
     const auto state = ReadPush<SYNC_ROOM_USER_VIP_STATE>(push);
-    if (User* const user = UsersByKey().Find(state.UKey)) user->VIP = state.VIP;
+    if (User* const user = UsersByKey().Find(state.UKey)) user->SetWearsPremiumItem(state.WearsPremiumItem());
     onRefreshUserList()();
 }
 
@@ -626,8 +619,8 @@ void GameRoom::FUNC_SYNC_INTRUSION_START(Hub&, const Push& push) {
 void GameRoom::FUNC_SYNC_FORCED_EXIT_WAITING_ROOM(Hub&, const Push& push) {
     constexpr float kMessageSeconds = 3;
     const auto message = ReadPush<SYNC_FORCED_EXIT_WAITING_ROOM>(push);
-    const int roomNumber = message.RN;
-    const auto reason = static_cast<eRoomLeaveType>(message.RLT);
+    const int roomNumber = message.RoomNumber();
+    const auto reason = static_cast<eRoomLeaveType>(message.Reason());
     const bool isMyRoom = roomNumber != 0 && roomNumber == currentRoomInfo().Number();  // 0: no room
     if (!isMyRoom) return;
     State::Instance().roomLeaveType = reason;
@@ -675,12 +668,12 @@ void GameRoom::FUNC_SYNC_GAME_START_CANCEL(Hub&, const Push& push) {
 void GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO(Hub&, const Push& push) {
     if (!IsInOnlineRoom()) return;
     const auto message = ReadPush<SYNC_CHANGE_WAITING_ROOM_INFO>(push);
-    currentRoomInfo().AO = message.AO;  // whether observers are allowed
+    currentRoomInfo().SetAllowsObservers(message.AllowsObservers());
     RoomInfo changed;
-    changed.SetTitle(message.RT);
-    changed.SetMode(message.eMI);
-    changed.SetMap(message.MI);
-    changed.Rules() = message.RO;
+    changed.SetTitle(message.Title());
+    changed.SetMode(message.Mode());
+    changed.SetMap(message.MapID());
+    changed.Rules() = message.Rules();
     ApplyRoomRules(changed);
 }
 
@@ -688,8 +681,7 @@ void GameRoom::FUNC_SYNC_CHANGE_WAITING_ROOM_INFO(Hub&, const Push& push) {
 void GameRoom::FUNC_SYNC_CHANGE_ROOM_ALLOW_TYPE(Hub&, const Push& push) {
     if (!IsInOnlineRoom()) return;
     const auto change = ReadPush<SYNC_CHANGE_ROOM_ALLOW_TYPE>(push);
-    const int allowType = change.RAT, allowed = change.AF;
-    ApplyAllowType(allowType, allowed);
+    ApplyAllowType(change.PermissionType(), change.IsAllowed());
 }
 
 // The server has sent the stages of a raid: hands them to PVEMode, which needs them during the match.

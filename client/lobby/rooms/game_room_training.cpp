@@ -110,14 +110,14 @@ BotItems BotItemsExceptThoseOfPlayer() {
 Equipment TakeBotEquipment(const std::string& botKey, int firstWeapon, int secondWeapon, BotItems& items) {
     Equipment equipment;
     equipment.UKey = botKey;
-    equipment.CID = items.characters.GetNextItem();  // character
-    equipment.BID = {firstWeapon, secondWeapon, items.pistols.GetNextItem(), items.knives.GetNextItem(),
-                     items.grenades.GetNextItem()};  // weapons
+    equipment.SetCharacter(items.characters.GetNextItem());
+    equipment.SetItemsBySlot({firstWeapon, secondWeapon, items.pistols.GetNextItem(),
+                              items.knives.GetNextItem(), items.grenades.GetNextItem()});
     return equipment;
 }
 
 bool IsOnBlueTeam(const std::string& userKey) {
-    return GameRoom::UsersByKey().Get(userKey).TI == kBlueTeam;  // team
+    return GameRoom::UsersByKey().Get(userKey).Team() == kBlueTeam;
 }
 
 // Chooses a character and weapons for every bot. Both teams get the same main weapons in the same order, so
@@ -144,8 +144,8 @@ Equipment PlayerEquipment() {
     const auto bag = inventory.GetBagItemIDs();
     Equipment equipment;
     equipment.UKey = MyInfo::Instance().UKey;
-    equipment.CID = inventory.currentCharactorID();  // character
-    equipment.BID.assign(bag.begin(), bag.end());    // weapons
+    equipment.SetCharacter(inventory.currentCharactorID());
+    equipment.SetItemsBySlot({bag.begin(), bag.end()});
     return equipment;
 }
 
@@ -156,7 +156,7 @@ GameRoom::User MakePlayer() {
     player.SetNickname(MyInfo::Instance().NickName);
     player.SetMaster(true);
     player.SetTotalExperience(MyInfo::Instance().CurExp);
-    player.VIP = WearsPremium();
+    player.SetWearsPremiumItem(WearsPremium());
     return player;
 }
 
@@ -264,7 +264,7 @@ void GameRoom::AI_FUNC_SYNC_GAME_START() {
     std::vector<Equipment> equipmentOfAll = ChooseBotEquipment();
     equipmentOfAll.push_back(PlayerEquipment());
     GameMode::SetPlayerEquipData(equipmentOfAll);
-    _sync_game_start().UED = std::move(equipmentOfAll);  // players' equipment
+    _sync_game_start().SetEquipment(std::move(equipmentOfAll));
     LoadInGameLoadingScene();
 }
 

@@ -263,8 +263,8 @@ void GameRoomUi::UpdateGamePvInfo() {
 
 // Shows whether the room has a password. Only the master can read it.
 void GameRoomUi::UpdateUiLockState() {
-    const bool isLocked = Room().HasPW == 1;
-    const std::string& roomPassword = Room().PW;
+    const bool isLocked = Room().HasPassword();
+    const std::string& roomPassword = Room().Password();
     _toggleLockState->isOn = isLocked;
     if (!isLocked)
         password->text = "------";
@@ -422,7 +422,7 @@ void GameRoomUi::LockOrUnlockRoom() {
     }
     if (_isGameCountDownStarted) return;
     const int roomNumber = Room().Number();
-    const bool isLocked = Room().HasPW == 1;
+    const bool isLocked = Room().HasPassword();
     if (isLocked)
         AskWhetherToUnlock();
     else

@@ -84,7 +84,7 @@ void GameRoomUserViewerBase::SetActive(bool active) { Owner().SetActive(active);
 
 // Shows these users in the order of their slots in the room. Places that are left over are hidden.
 void GameRoomUserViewerBase::SetupUserSlot(const Slots& slots, Users users) {
-    std::ranges::sort(users, {}, &GameRoom::User::SI);  // seat
+    std::ranges::sort(users, {}, &GameRoom::User::Seat);
     for (std::size_t i = 0; i < slots.size(); ++i) slots[i]->UpdateUi(i < users.size() ? &users[i] : nullptr);
 }
 

@@ -13,6 +13,6 @@ std::vector<RoomList::Room>& RoomList::sDataList() {
 
 RoomList::Room* RoomList::Find(int number) {
     auto& rooms = sDataList();
-    const auto found = std::ranges::find(rooms, number, &Room::RN);  // room number
+    const auto found = std::ranges::find(rooms, number, &Room::Number);
     return found == rooms.end() ? nullptr : &*found;
 }

@@ -142,7 +142,7 @@ void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
 
 // Fills this row of the list with what the player has to know about a room before joining it.
 void RoomListUiElement::ShowRoom(const RoomList::Room& room) {
-    const bool isLocked = room.HasPW;
+    const bool isLocked = room.HasPassword();
     _number->text = std::to_string(room.Number());
     _title->text = room.Title();
     _mode->SetStringID(ModeNameTextID(room));
@@ -168,7 +168,7 @@ void RoomListUiElement::ShowMap(const RoomList::Room& room) {
 void RoomListUiElement::ShowSpecialWeapon(const RoomList::Room& room) {
     if (!SpecialWarIcon) return;
     const bool isSpecialWarfare = room.IsSpecialWarfare();
-    const int weaponIndex = GameSettingBase::GetSpecialModeWeaponIdx(room.SPWT);  // class of weapons
+    const int weaponIndex = GameSettingBase::GetSpecialModeWeaponIdx(room.WeaponClass());
     const bool hasIcon = weaponIndex >= 0 && weaponIndex < static_cast<int>(SpecialWarSpriteName.size());
     if (isSpecialWarfare && hasIcon) SpecialWarIcon->name = SpecialWarSpriteName[weaponIndex];
     SpecialWarIcon->Owner().SetActive(isSpecialWarfare);
@@ -176,11 +176,11 @@ void RoomListUiElement::ShowSpecialWeapon(const RoomList::Room& room) {
 
 // Shows whether the room lets in observers, and players who come during the match.
 void RoomListUiElement::ShowObserverAndLateJoinIcons(const RoomList::Room& room) {
-    const int allowsObservers = room.AO;
-    const int observerCount = room.OC, maxObservers = room.MOC;
-    ::Show(_observerCountUiRoot, allowsObservers == 1);
-    ::Show(_noObserverUiRoot, allowsObservers == 0);
-    if (_observerUserCount) _observerUserCount->text = Format("{0}/{1}", observerCount, maxObservers);
+    const bool allowsObservers = room.AllowsObservers();
+    ::Show(_observerCountUiRoot, allowsObservers);
+    ::Show(_noObserverUiRoot, !allowsObservers);
+    if (_observerUserCount)
+        _observerUserCount->text = Format("{0}/{1}", room.ObserverCount(), room.MaxObservers());
     ::Show(_intrusionIcon, room.AllowsLateJoin());
     ::Show(_intrusionLock, !room.AllowsLateJoin());
 }
@@ -202,9 +202,9 @@ void RoomListUiElement::Select(bool value) {
 void RoomListUiElement::UiBtn_Click() {
     const auto touchedRoom = _shownRoom.TouchedItem();
     if (!touchedRoom) return;
-    const int roomNumber = touchedRoom->RN;
+    const int roomNumber = touchedRoom->Number();
     for (const auto& row : Owner().Parent()->FindAllInDescendants<RoomListUiElement>()) {
-        if (!row->ShownRoom() || row->ShownRoom()->RN != roomNumber) continue;
+        if (!row->ShownRoom() || row->ShownRoom()->Number() != roomNumber) continue;
         onSelect()(roomNumber);
         row->Select(true);
     }
@@ -376,7 +376,7 @@ void RoomListUi::OnClickJoinRoom() {
     if (!SelectedRow()) return;
     // Null if the room has closed meanwhile. The server then refuses, and the player gets a message.
     const auto* room = RoomList::Find(currentSelectRoomNo);
-    const bool isLocked = room && room->HasPW == 1;
+    const bool isLocked = room && room->HasPassword();
     if (isLocked)
         AskForPassword(currentSelectRoomNo);
     else
@@ -408,6 +408,6 @@ void RoomListUi::MarkSelectedRoomLocked() {
     auto* room = RoomList::Find(currentSelectRoomNo);
     const auto selectedRow = SelectedRow();
     if (!room || !selectedRow) return;
-    room->HasPW = 1;
+    room->SetHasPassword(true);
     selectedRow->UpdateUi(room);
 }

@@ -74,7 +74,7 @@ void LoginUI::StartLoginProcess(Handler<> OnLoginSuccess) {
 // Handles the auth server's answer to the login. A new player chooses a nickname first; after a failure the
 // login screen is shown again.
 void LoginUI::OnLoginResponse(const QivServerCommon::AuthProtocol::ANS_LOGIN_AUTH& res) {
-    const int resultCode = res.RS;
+    const int resultCode = res.ResultCode();
     if (resultCode == eRtn_Account_Has_No_Nick) return SpawnNickNameUI();
     if (resultCode != eRtn_Success) return Show();
 

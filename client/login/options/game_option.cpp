@@ -29,8 +29,6 @@ constexpr const char* AIM_AUTO_FIRE = "aimAutoFire";
 constexpr const char* kMusicVolumeKey = "musicVolume";    // percent
 constexpr const char* kEffectVolumeKey = "effectVolume";  // percent
 
-constexpr std::uint8_t kNothingSaved = 255;  // value of OptionData::BM for a player without saved options
-
 // What a quality level does to the graphics.
 struct QualityPreset {
     int antiAliasingSamples;  // 0: none, 2: smooths the finished frame, 4: multisampling
@@ -279,18 +277,17 @@ namespace {
 
 // The sensitivity that the server has saved, for the normal view and for the view through a scope.
 GameOption::Sensitivity SensitivityFrom(const OptionData& data) {
-    const int normalPercent = data.BMS, scopedPercent = data.AMS;
-    return {.normal = FromPercent(normalPercent), .scoped = FromPercent(scopedPercent)};
+    return {.normal = FromPercent(data.Sensitivity()), .scoped = FromPercent(data.SensitivityWhileAiming())};
 }
 
 // Reads the options from the server's data.
 void UnpackOptions(const OptionData& data, GameOption::ServerOptions& options) {
-    options.GraphicQuality = static_cast<eGraphicQuality>(data.GQ);
-    options.BulletHits = static_cast<eEffectLevel>(data.BM);
-    options.GunPointFlash = static_cast<eEffectLevel>(data.FE);
-    options.BulletTraceEffect = static_cast<eEffectLevel>(data.BT);
-    options.BgmSound = FromPercent(data.GBGM);
-    options.EffectSound = FromPercent(data.GS);
+    options.GraphicQuality = static_cast<eGraphicQuality>(data.GraphicsQuality());
+    options.BulletHits = static_cast<eEffectLevel>(data.BulletMarks());
+    options.GunPointFlash = static_cast<eEffectLevel>(data.MuzzleFlash());
+    options.BulletTraceEffect = static_cast<eEffectLevel>(data.BulletTrails());
+    options.BgmSound = FromPercent(data.MusicVolume());
+    options.EffectSound = FromPercent(data.SoundVolume());
     // The sensitivities stored on this device come first, because the server knows only one of them.
     const bool isStoredOnDevice = LoadStoredSensitivity(options);
     if (!isStoredOnDevice) ApplyServerSensitivity(options, SensitivityFrom(data));
@@ -300,11 +297,9 @@ void UnpackOptions(const OptionData& data, GameOption::ServerOptions& options) {
 
 // Applies the options that the server has stored for the player, or the defaults if it has stored none.
 void GameOption::UpdateOptionData(const OptionData& data) {
-    const int bulletMarks = data.BM;  // has a special value if the player has never saved his options
-    const bool hasSavedOptions = bulletMarks != kNothingSaved;
     ServerOptions& options = Current();
     options = {};
-    if (hasSavedOptions) UnpackOptions(data, options);
+    if (data.IsSaved()) UnpackOptions(data, options);
     SetGraphicQuality(options.GraphicQuality);
     SaveOnDevice(options);
 }
@@ -327,7 +322,7 @@ OptionData GameOption::ToOptionData() {
 // Sends the options to the server, and stores volumes and sensitivities on this device.
 void GameOption::Save() {
     QivServerCommon::BaseProtocol::UPDATE_GAME_OPTION update;
-    update.OD = ToOptionData();  // options
+    update.SetOptions(ToOptionData());
     QivSignalR::Manager::Notify(QivSignalR::eHubType::lobby, update);
     SaveOnDevice(Current());
 }

@@ -189,7 +189,7 @@ void GameOptionUi::OnNicknameAnswer(const std::string& name, int resultCode) {
 // Asks the server for a new nickname, and applies it once it is accepted.
 void GameOptionUi::ChangeNickname(const std::string& name) {
     const auto onAnswer = [this, name](const AuthProtocol::ANS_XJ_SET_NICKNAME& answer) {
-        OnNicknameAnswer(name, /*resultCode=*/answer.RS);
+        OnNicknameAnswer(name, answer.ResultCode());
     };
     // The lobby server gets the request, because the connection to the auth server is closed in the lobby.
     AuthProtocol::REQ_XJ_SET_NICKNAME request;
@@ -283,7 +283,7 @@ void GameOptionUi::requestCouponReward(const std::string& couponNumber) {
 
 // Shows whether the coupon was accepted.
 void GameOptionUi::responseCouponReward(const LobbyProtocol::ANS_COUPON_REWARD& answer) {
-    const int resultCode = answer.RS;
+    const int resultCode = answer.ResultCode();
     _loadingRoot->SetActive(false);
     PopupManager::ShowCommonPopup(ePopupType::OneButton, kCouponTitle, CouponResultText(resultCode), {}, {});
     if (resultCode != 0)

@@ -28,6 +28,9 @@ struct REQ_BASE {
 struct ANS_BASE {
     int RS = 0;  // result code, an eReturnType: 0 is success
     HAS_FIELDS(ANS_BASE)
+
+    int ResultCode() const { return RS; }
+    void SetResultCode(int code) { RS = code; }
 };
 
 // A message that the server sends without being asked.
@@ -83,6 +86,21 @@ struct GameInfo {
     int INM = 0;            // 1 if there is new mail
     std::string CU;         // key of the player's clan, or empty
     HAS_FIELDS(GameInfo)
+
+    int SelectedBag() const { return LBP; }
+    std::int64_t SelectedCharacterUid() const { return CUID; }
+    bool HasNewMail() const { return INM == 1; }
+    const std::string& ClanKey() const { return CU; }
+
+    void SetStatistics(int kills, int deaths, int assists) {
+        K = kills;
+        D = deaths;
+        A = assists;
+    }
+    void SetSelectedBag(int index) { LBP = index; }
+    void SetSelectedCharacter(std::int64_t uid) { CUID = uid; }
+    void SetHasNewMail(bool hasNewMail) { INM = hasNewMail; }
+    void SetClanKey(const std::string& key) { CU = key; }
 };
 
 // Where a player is. Unused.
@@ -110,6 +128,15 @@ struct USER_PROFILE {
     // For each class of weapon, the number of hits and then of shots. The last number counts thrown grenades.
     std::vector<int> userweaponlog = std::vector<int>(15);
     HAS_FIELDS(USER_PROFILE)
+
+    const std::string& Nickname() const { return NN; }
+    const std::string& ClanName() const { return CN; }
+
+    void SetNickname(const std::string& nickname) { NN = nickname; }
+    void SetClan(const std::string& name, std::uint8_t symbol) {
+        CN = name;
+        CM = symbol;
+    }
 };
 
 // A note from another player.
@@ -119,17 +146,43 @@ struct NoteBox {
     std::string DES;  // text
     std::string RD;   // day on which the note was sent
     HAS_FIELDS(NoteBox)
+
+    int Uid() const { return UID; }
+    const std::string& SenderName() const { return SN; }
+    const std::string& Text() const { return DES; }
+    const std::string& SentDay() const { return RD; }
+
+    void SetUid(int uid) { UID = uid; }
+    void SetSenderName(const std::string& name) { SN = name; }
+    void SetText(const std::string& text) { DES = text; }
+    void SetSentDay(const std::string& day) { RD = day; }
 };
 
 // A mail. An item can be attached to it.
 struct MailBox : NoteBox {
-    int ID = 0;           // item id of the attachment, 0 for none
-    int C = 0;            // number of attached items
-    int IEH = 0;          // hours for which the item can be used, -1 for ever
-    int ERT = 0;          // seconds until the mail is deleted
+    int ID = 0;   // item id of the attachment, 0 for none
+    int C = 0;    // number of attached items
+    int IEH = 0;  // hours for which the item can be used, -1 for ever
+    int ERT = 0;  // seconds until the mail is deleted; in the client's list, the time at which it is deleted
     std::uint8_t IT = 0;  // 1 if the attachment has been taken
     std::string TT;       // title
     HAS_FIELDS(MailBox)
+
+    int AttachedItemId() const { return ID; }
+    int ItemCount() const { return C; }
+    int ItemHours() const { return IEH; }
+    int ExpiryTime() const { return ERT; }
+    bool IsItemTaken() const { return IT != 0; }
+    const std::string& Title() const { return TT; }
+
+    void SetAttachedItem(int itemId, int count, int hours) {
+        ID = itemId;
+        C = count;
+        IEH = hours;
+    }
+    void SetExpiryTime(int seconds) { ERT = seconds; }
+    void SetItemTaken(bool isTaken) { IT = isTaken; }
+    void SetTitle(const std::string& title) { TT = title; }
 };
 
 // The player's progress in one mission.
@@ -153,8 +206,13 @@ struct BagPackItem {
     int Idx = 0;  // index of the bag
     // UIDs of the items, by eEquipSlot; 0 is an empty slot.
     std::vector<std::int64_t> UID = std::vector<std::int64_t>(9);
-    const std::vector<std::int64_t>& ItemUidsBySlot() const { return UID; }
     HAS_FIELDS(BagPackItem)
+
+    int BagIndex() const { return Idx; }
+    const std::vector<std::int64_t>& ItemUidsBySlot() const { return UID; }
+    std::vector<std::int64_t>& ItemUidsBySlot() { return UID; }
+
+    void SetBagIndex(int index) { Idx = index; }
 };
 
 // The game options that the server stores. Effect levels start with 0 as the highest. Volumes and
@@ -170,6 +228,17 @@ struct OptionData {
     std::uint8_t AMS = 0;   // mouse sensitivity while aiming
     HAS_FIELDS(OptionData)
 
+    int GraphicsQuality() const { return GQ; }
+    int BulletMarks() const { return BM; }
+    int MuzzleFlash() const { return FE; }
+    int BulletTrails() const { return BT; }
+    int MusicVolume() const { return GBGM; }
+    int SoundVolume() const { return GS; }
+    int Sensitivity() const { return BMS; }
+    int SensitivityWhileAiming() const { return AMS; }
+    bool IsSaved() const { return BM != 255; }
+
+    void MarkAsNotSaved() { BM = 255; }
     void SetGraphicsQuality(std::uint8_t quality) { GQ = quality; }
     void SetEffectLevels(std::uint8_t bulletMarks, std::uint8_t muzzleFlash, std::uint8_t bulletTrails) {
         BM = bulletMarks;
@@ -192,11 +261,12 @@ struct EquipWeaponInfo {
     int WID = 0;  // item id of the weapon
     int CMA = 0;  // rounds in reserve
     int MG = 0;   // rounds in a full magazine
+    HAS_FIELDS(EquipWeaponInfo)
+
     int Slot() const { return ES; }
     int WeaponId() const { return WID; }
     int ReserveAmmo() const { return CMA; }
     int MagazineSize() const { return MG; }
-    HAS_FIELDS(EquipWeaponInfo)
 };
 
 // A bonus that an event brings.
@@ -214,6 +284,18 @@ struct EventInfo {
     std::int64_t TE = 0;  // end in UTC, in ticks of engine::Date
     std::vector<EventContent> contents;
     HAS_FIELDS(EventInfo)
+
+    const std::string& Id() const { return ID; }
+    int Type() const { return T; }
+    std::int64_t StartTicks() const { return TS; }
+    std::int64_t EndTicks() const { return TE; }
+
+    void SetId(const std::string& id) { ID = id; }
+    void SetType(std::uint8_t type) { T = type; }
+    void SetPeriod(std::int64_t startTicks, std::int64_t endTicks) {
+        TS = startTicks;
+        TE = endTicks;
+    }
 };
 
 // A position, direction or velocity.
@@ -273,12 +355,17 @@ struct UPDATE_CLIENT_LOG : UPDATE_BASE {
 struct UPDATE_GAME_OPTION : UPDATE_BASE {
     OptionData OD;  // all options as they are now
     HAS_FIELDS(UPDATE_GAME_OPTION)
+
+    const OptionData& Options() const { return OD; }
+    void SetOptions(const OptionData& options) { OD = options; }
 };
 
 // The application goes to the background, or returns from there.
 struct UPDATE_APP_BACKGROUND_NOTIFY : UPDATE_BASE {
     bool IsBG = false;  // true when the application goes to the background
     HAS_FIELDS(UPDATE_APP_BACKGROUND_NOTIFY)
+
+    void SetInBackground(bool isInBackground) { IsBG = isInBackground; }
 };
 
 // The server checks whether the client still responds. The client answers with UPDATE_PONG.
@@ -302,6 +389,18 @@ struct SYNC_NOTICE : SYNC_BASE {
     int ClosingRemain = 0;  // seconds until the servers close
     int PlayCnt = 0;        // number of passes
     HAS_FIELDS(SYNC_NOTICE)
+
+    int Type() const { return NT; }
+    const std::string& Text() const { return M; }
+    int PauseSeconds() const { return I; }
+    int SecondsUntilClosing() const { return ClosingRemain; }
+    int PlayCount() const { return PlayCnt; }
+
+    void SetType(int type) { NT = type; }
+    void SetText(const std::string& text) { M = text; }
+    void SetPauseSeconds(int seconds) { I = seconds; }
+    void SetSecondsUntilClosing(int seconds) { ClosingRemain = seconds; }
+    void SetPlayCount(int count) { PlayCnt = count; }
 };
 
 }  // namespace QivServerCommon::BaseProtocol

@@ -24,6 +24,8 @@ struct REQ_LOGIN : REQ_BASE {
     int characterID = 0;                // item id of the character
     std::uint8_t CurRoomUserCount = 0;  // unused
     HAS_FIELDS(REQ_LOGIN)
+
+    void SetMode(std::int16_t mode) { MT = mode; }
 };
 
 struct ANS_LOGIN : ANS_BASE {
@@ -57,6 +59,9 @@ struct UPDATE_ENTER_WORLD : UPDATE_BASE {
 struct SYNC_ENTER_WORLD {
     std::vector<std::string> RUI;  // the players' keys
     HAS_FIELDS(SYNC_ENTER_WORLD)
+
+    const std::vector<std::string>& PlayerKeys() const { return RUI; }
+    void AddPlayerKey(const std::string& key) { RUI.push_back(key); }
 };
 
 // The server tells the client which player of the match it is.
@@ -79,6 +84,8 @@ struct SYNC_PLAYER_IN {
     int respawnTime = 0;  // milliseconds between death and respawn
     std::vector<EquipWeaponInfo> equipWeaponInfos;
     HAS_FIELDS(SYNC_PLAYER_IN)
+
+    int RevivalCoins() const { return RF; }
 };
 
 // A player has left the match.
@@ -109,6 +116,12 @@ struct SYNC_FORCED_EXIT_WAITING_ROOM {
     int RN = 0;   // room number
     int RLT = 0;  // eRoomLeaveType
     HAS_FIELDS(SYNC_FORCED_EXIT_WAITING_ROOM)
+
+    int RoomNumber() const { return RN; }
+    int Reason() const { return RLT; }
+
+    void SetRoomNumber(int number) { RN = number; }
+    void SetReason(int reason) { RLT = reason; }
 };
 
 // The same account was used to log in elsewhere, so this client is logged out.
@@ -134,6 +147,8 @@ struct SYNC_SERVER_BROADCAST : SYNC_BASE {
 struct UPDATE_TEST_AI : UPDATE_BASE {
     std::string M;  // the command, see AIManager
     HAS_FIELDS(UPDATE_TEST_AI)
+
+    void SetCommand(const std::string& command) { M = command; }
 };
 
 // This message is unused, and only kept because the protocol has it.

@@ -1,6 +1,8 @@
 // Rooms and the players in them, as several messages carry them.
 #pragma once
 
+#include <utility>
+
 #include "client/net/protocol/base_protocol.h"
 
 // The state of a room, and of each player in it: some can wait while the others play.
@@ -35,6 +37,12 @@ struct QivRoomInfo {
     int Mode() const { return eMI; }
     int MapID() const { return MI; }
     int State() const { return S; }
+    int PlayerCount() const { return MC; }
+    int MaxPlayers() const { return MMC; }
+    int ObserverCount() const { return OC; }
+    int MaxObservers() const { return MOC; }
+    bool HasPassword() const { return HasPW == 1; }
+    const std::string& Password() const { return PW; }
     bool AllowsObservers() const { return AO == 1; }
     bool AllowsLateJoin() const { return AI == 1; }
     int MatchProgress() const { return PV; }
@@ -47,6 +55,18 @@ struct QivRoomInfo {
     void SetMap(int mapID) { MI = mapID; }
     void SetState(eRoomState state) { S = state; }
     void SetMaxPlayers(int maxPlayers) { MMC = maxPlayers; }
+    void SetMaxObservers(int maxObservers) { MOC = maxObservers; }
+    void SetUserCounts(int players, int observers) {
+        MC = players;
+        OC = observers;
+    }
+    void SetPassword(const std::string& password) {
+        PW = password;
+        HasPW = !password.empty();
+    }
+    void SetAllowsObservers(bool isAllowed) { AO = isAllowed; }
+    void SetAllowsLateJoin(bool isAllowed) { AI = isAllowed; }
+    void SetMatchProgress(int progress) { PV = progress; }
 };
 
 // A room as the list of rooms shows it.
@@ -79,6 +99,15 @@ struct RoomSimpleInfo {
     bool IsSpecialWarfare() const { return SPW; }
     bool AllowsLateJoin() const { return AI != 0; }
     int JoinOption() const { return GST; }
+    int WeaponClass() const { return SPWT; }
+    bool HasPassword() const { return HasPW == 1; }
+    bool AllowsObservers() const { return AO == 1; }
+    int ObserverCount() const { return OC; }
+    int MaxObservers() const { return MOC; }
+
+    void SetJoinOption(int option) { GST = option; }
+    void SetHasPassword(bool hasPassword) { HasPW = hasPassword; }
+    void SetAllowsLateJoin(bool isAllowed) { AI = isAllowed; }
 
     void Set(const QivRoomInfo& room);
 };
@@ -96,6 +125,7 @@ struct RoomUserInfo {
     HAS_FIELDS(RoomUserInfo)
 
     std::uint8_t Team() const { return TI; }
+    int Seat() const { return SI; }
     int State() const { return ST; }
     bool IsMaster() const { return RM; }
     const std::string& Nickname() const { return NN; }
@@ -108,6 +138,7 @@ struct RoomUserInfo {
     void SetMaster(bool isMaster) { RM = isMaster; }
     void SetNickname(const std::string& nickname) { NN = nickname; }
     void SetTotalExperience(int experience) { TE = experience; }
+    void SetWearsPremiumItem(bool wearsPremium) { VIP = wearsPremium; }
 };
 
 // What a player wears and carries into the match.
@@ -115,9 +146,13 @@ struct UserEquipData {
     std::string UKey;                            // the player's key
     std::vector<int> BID = std::vector<int>(9);  // item ids, by eEquipSlot
     int CID = 0;                                 // item id of the character
+    HAS_FIELDS(UserEquipData)
+
     const std::vector<int>& ItemsBySlot() const { return BID; }
     int CharacterId() const { return CID; }
-    HAS_FIELDS(UserEquipData)
+
+    void SetItemsBySlot(std::vector<int> itemIds) { BID = std::move(itemIds); }
+    void SetCharacter(int itemId) { CID = itemId; }
 };
 
 }  // namespace QivServerCommon::LobbyProtocol

@@ -20,9 +20,8 @@ void GameWeaponSlotMgr::InitByServerData(
     const std::vector<QivServerCommon::BaseProtocol::EquipWeaponInfo>& list) {
     _originalEquipWeapons.clear();
     for (const auto& entry : list) {
-        const auto slot = static_cast<eEquipSlot>(entry.ES);
-        SetStartingWeapon(slot, /*weaponItemID=*/entry.WID, /*reserveAmmo=*/entry.CMA,
-                          /*magazineSize=*/entry.MG);
+        const auto slot = static_cast<eEquipSlot>(entry.Slot());
+        SetStartingWeapon(slot, entry.WeaponId(), entry.ReserveAmmo(), entry.MagazineSize());
     }
 }
 

@@ -72,12 +72,12 @@ void ShowRequestError(int resultCode) {
 
 template <class Answer>
 void ShowErrorOf(const Answer& answer) {
-    ShowRequestError(answer.RS);  // result code
+    ShowRequestError(answer.ResultCode());
 }
 
 // Tells the player why his answer to a friend request has failed, for example because a friend list is full.
 void ShowErrorOf(const ANS_PROCESS_BUDDY_REQUEST& answer) {
-    const int resultCode = answer.RS;
+    const int resultCode = answer.ResultCode();
     const int fullListText = FindErrorText(kFullListTexts, resultCode);
     if (fullListText != 0)
         MessageManager::ShowError(fullListText, kListFullSeconds);
@@ -115,7 +115,7 @@ void BuddyHub::OnConnected() {
 }
 
 void BuddyHub::ans_login(const ANS_LOGIN& answer) {
-    if (answer.RS != 0) return OnLoginRefused();  // result code
+    if (answer.ResultCode() != 0) return OnLoginRefused();
     BuddyMenuUi::SetState(eState::init);
     Manager::Request<ANS_BUDDY_LIST>(eHubType::buddy, REQ_BUDDY_LIST(), {this, &BuddyHub::ans_buddy_list});
 }
@@ -123,7 +123,7 @@ void BuddyHub::ans_login(const ANS_LOGIN& answer) {
 // Replaces all player lists, because the server doesn't say which players were removed from them since the
 // last connection.
 void BuddyHub::ans_buddy_list(const ANS_BUDDY_LIST& answer) {
-    if (answer.RS != 0) return OnLoginRefused();  // result code
+    if (answer.ResultCode() != 0) return OnLoginRefused();
     for (const auto type : {eBuddyState::Friend, eBuddyState::Temp, eBuddyState::Recommend,
                             eBuddyState::Request, eBuddyState::BlockList})
         Buddy_Interwork::BuddyRemoveAll(type);
@@ -157,7 +157,7 @@ void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> c
     BuddyMenuUi::SetState(eState::request);
     const auto onAnswer = [callback = std::move(callback), errorsForCallback](const Answer& answer) {
         BuddyMenuUi::SetState(eState::requestDone);
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         if (resultCode == eRtn_Success) return callback(answer);
         ShowErrorOf(answer);
         const bool isForCallback = std::ranges::count(errorsForCallback, resultCode) > 0;
@@ -184,7 +184,7 @@ void BuddyHub::req_request_buddy(const std::string& nickName, OnRequestResult ca
     REQ_REQUEST_BUDDY request;
     request.SetNickname(nickName);
     const auto onAnswer = [nickName, callback](const ANS_REQUEST_BUDDY& answer) {
-        const bool hasSucceeded = answer.RS == eRtn_Success;
+        const bool hasSucceeded = answer.ResultCode() == eRtn_Success;
         if (hasSucceeded)
             MessageManager::AddMessage(HasAskedMe(nickName) ? kNowFriends : kRequestSent, kMessageSeconds);
         callback(nickName);
@@ -214,7 +214,7 @@ void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback)
     REQ_FIND_BUDDY request;
     request.SetNickname(nickName);
     const auto onAnswer = [callback](const ANS_FIND_BUDDY& answer) {
-        const bool isFound = answer.RS == eRtn_Success;
+        const bool isFound = answer.ResultCode() == eRtn_Success;
         callback(isFound ? &answer.Player() : nullptr);
     };
     SendRequest<ANS_FIND_BUDDY>(request, onAnswer, kNobodyFoundErrors);
@@ -225,7 +225,7 @@ void BuddyHub::req_find_buddy(const std::string& nickName, OnFindBuddy callback)
 void BuddyHub::req_invite_all_recommend_buddy(OnRequestResult callback) {
     const auto onAnswer = [callback](const ANS_INVITE_ALL_RECOMMEND_BUDDY& answer) {
         const std::vector<std::string>& invitedNames = answer.InvitedNames();
-        const bool hasSucceeded = answer.RS == eRtn_Success;
+        const bool hasSucceeded = answer.ResultCode() == eRtn_Success;
         if (hasSucceeded && !invitedNames.empty()) MessageManager::AddMessage(kRequestSent, kMessageSeconds);
         for (const std::string& nickName : invitedNames) callback(nickName);
     };

@@ -42,7 +42,7 @@ void HandleConnectionLost() {
 }
 
 void OnLobbyLogin(const ANS_LOBBY_CHAT_LOGIN& answer) {
-    const bool isAccepted = answer.RS == 0;  // result code
+    const bool isAccepted = answer.ResultCode() == 0;
     if (isAccepted)
         ChattingManager::Instance().OnLogin();
     else
@@ -81,7 +81,7 @@ void LobbyChatHub::JoinWaitGameRoom(int roomNumber, int team) {
     request.team = static_cast<std::uint8_t>(team);
     auto& chat = ChattingManager::Instance();
     const auto onAnswer = [&chat, roomNumber](const ANS_JOIN_WATING_ROOM& answer) {
-        if (answer.RS == 0) chat.OnChangeRoom(roomNumber);  // result code
+        if (answer.ResultCode() == 0) chat.OnChangeRoom(roomNumber);
     };
     Manager::Request<ANS_JOIN_WATING_ROOM>(eHubType::chatLobby, request, {&chat, onAnswer});
 }
@@ -101,7 +101,7 @@ void LobbyChatHub::FUNC_SYNC_SERVER_BROADCAST(engine::HubProxy&, const engine::H
 namespace {
 
 void OnGameLogin(const ANS_GAME_CHAT_LOGIN& answer) {
-    if (answer.RS != 0) return;  // result code
+    if (answer.ResultCode() != 0) return;
     ChattingManager::Instance().OnGetChatting_Game("", ChattingType::SystemMessage,
                                                    UILabelEx::GetString(kEnteredMatchChat));
 }

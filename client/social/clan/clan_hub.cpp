@@ -21,7 +21,7 @@ template <class Answer, class Message, class StoreAnswer>
 void SendRequest(ClanHub& hub, const Message& request, StoreAnswer storeAnswer,
                  const ClanHub::OnRequestResult& callback, int expectedError = eRtn_Success) {
     const auto onAnswer = [&hub, storeAnswer, callback, expectedError](const Answer& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         const bool isAccepted = resultCode == eRtn_Success || resultCode == expectedError;
         if (!isAccepted) return Clan::Instance().OnErrorMessage(resultCode);
         storeAnswer(answer);
@@ -87,7 +87,7 @@ void ClanHub::req_login() {
     REQ_LOGIN login;
     login.SetNickname(MyInfo::Instance().NickName);
     const auto onAnswer = [this](const ANS_LOGIN& answer) {
-        if (answer.RS != eRtn_Success) return OnLoginRefused();  // result code
+        if (answer.ResultCode() != eRtn_Success) return OnLoginRefused();
         _isLoggedIn = true;
         req_clan_info(Clan::Instance().OnReceiveClanState);
     };
@@ -117,7 +117,7 @@ void ClanHub::req_clan_info(OnRequestResult callback) {
 void ClanHub::CheckForChanges() {
     if (!_isLoggedIn || !Manager::IsAlive(eConnectAddressType::clan)) return;
     const auto onAnswer = [this](const ANS_CLAN_INFO& answer) {
-        if (answer.RS == eRtn_Success && HasClanChanged(answer)) ShowChangedClan(answer);  // result code
+        if (answer.ResultCode() == eRtn_Success && HasClanChanged(answer)) ShowChangedClan(answer);
     };
     REQ_CLAN_INFO request;
     request.SetClanKey(OwnClan().clanKeyForRequests);
@@ -179,7 +179,7 @@ void ClanHub::req_clan_search(eClanSearchType type, const std::string& name, OnR
     const auto storeResult = [](const ANS_CLAN_SEARCH& answer) {
         std::optional<ClanInfo>& result = ClanData().sSearchClanInfo;
         result.reset();
-        if (answer.RS == eRtn_Success) result = answer.Clan();
+        if (answer.ResultCode() == eRtn_Success) result = answer.Clan();
     };
     SendRequestAndShowWaiting<ANS_CLAN_SEARCH>(*this, request, storeResult, callback,
                                                eRtn_DB_Clan_Dont_Exist);
@@ -330,7 +330,7 @@ void ClanHub::AnswerJoinRequest(const std::string& applicantKey, bool accepts, c
     REQ_CLAN_JOIN_ACCEPT request;
     request.SetDecision(OwnClan().clanKeyForRequests, applicantKey, accepts);
     const auto onSuccessOrWithdrawn = [onDone, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         if (resultCode == kRequestWithdrawn)
             onWithdrawn();
         else

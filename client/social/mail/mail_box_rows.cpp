@@ -41,8 +41,6 @@ constexpr int kDeleteMail = 100827;          // "Delete this mail?"
 constexpr int kDeleteMailWithItem = 100826;  // "This mail still holds an item. Delete both?"
 constexpr int kDeleteNote = 100363;          // "Delete the note from {0}?"
 
-bool IsTaken(const MailMessage& mail) { return mail.IT == 1; }  // 1 if the item was taken
-
 // Shows a text without interpreting mark-up, because other players may have written it.
 void ShowPlainText(const Ref<Label>& label, const std::string& text) {
     if (!label) return;
@@ -83,14 +81,13 @@ void MarkAsRead(int uid) {
 
 // Shows the item that is attached to a mail. Mails without an item hide this view.
 void MailBoxUiItem::Show(const ShownMail& mail) {
-    const int itemId = mail.ID, count = mail.C, hours = mail.IEH;
-    const bool hasItem = itemId != 0;
+    const bool hasItem = mail.AttachedItemId() != 0;
     Owner().SetActive(hasItem);
     _mail.Set(hasItem ? &mail : nullptr);
     if (!hasItem) return;
-    ShowItem(itemId, count, hours);
+    ShowItem(mail.AttachedItemId(), mail.ItemCount(), mail.ItemHours());
     const auto& takenCover = _disable;
-    if (takenCover) takenCover->SetActive(IsTaken(mail));
+    if (takenCover) takenCover->SetActive(mail.IsItemTaken());
 }
 
 // Shows an item with its remaining time, in `hours`. For currencies, which have no remaining time, the label
@@ -113,7 +110,7 @@ void MailBoxUiItem::ShowItem(int itemId, int count, int hours) {
 void MailBoxUiItem::TakeItemOrDeleteMail() {
     const auto touched = _mail.TouchedItem();
     if (!touched) return;
-    if (IsTaken(*touched))
+    if (touched->IsItemTaken())
         AskConfirmation(kDeleteMail, touched->actions.removeItem);
     else
         touched->actions.getItem();
@@ -140,34 +137,32 @@ void MailBoxUIElement::OnClick() {
 // Shows a mail's day, title, text and item, and how long it is kept. Rows for notes replace this function,
 // because notes have a sender but neither title nor item.
 void MailBoxUIElement::Fill(const ShownMail& mail) {
-    const std::string &sendDay = mail.RD, &title = mail.TT, &text = mail.DES;
-    const int expiryTime = mail.ERT;  // when the mail is deleted, on the real-time clock
-    ShowPlainText(_sendDate, ServiceManager::Instance().localizing.FormatDate(sendDay));
-    ShowPlainText(_title, title);
-    ShowPlainText(_msg, text);
-    ShowPlainText(_remainTime, Etc::GetRemainHourTime(expiryTime, true));
+    ShowPlainText(_sendDate, ServiceManager::Instance().localizing.FormatDate(mail.SentDay()));
+    ShowPlainText(_title, mail.Title());
+    ShowPlainText(_msg, mail.Text());
+    ShowPlainText(_remainTime, Etc::GetRemainHourTime(mail.ExpiryTime(), true));
     if (_uiItem) _uiItem->Show(mail);
 }
 
 // Shows the note's day, sender and the beginning of its text.
 void MailBoxUILetterElement::Fill(const ShownMail& note) {
     const auto maxLength = static_cast<std::size_t>(_limitContentLengthCount);
-    const std::string &sendDay = note.RD, &sender = note.SN, &text = note.DES;
+    const std::string& text = note.Text();
     const bool fits = Utf16Length(text) < maxLength;
-    ShowPlainText(_sendDate, ServiceManager::Instance().localizing.FormatDate(sendDay));
-    ShowPlainText(_title, sender);
+    ShowPlainText(_sendDate, ServiceManager::Instance().localizing.FormatDate(note.SentDay()));
+    ShowPlainText(_title, note.SenderName());
     ShowPlainText(_msg, fits ? text : TruncateUtf16(text, maxLength) + "...");
     UpdateNewIcon();
 }
 
 void MailBoxUILetterElement::UpdateNewIcon() {
     if (!_newIcon) return;
-    const bool isRead = std::ranges::count(LoadReadNotes(), _mail.ShownItem()->UID) > 0;
+    const bool isRead = std::ranges::count(LoadReadNotes(), _mail.ShownItem()->Uid()) > 0;
     _newIcon->SetActive(!isRead);
 }
 
 void MailBoxUILetterElement::Open(const ShownMail& note) {
-    MarkAsRead(note.UID);
+    MarkAsRead(note.Uid());
     UpdateNewIcon();
     MailBoxUIElement::Open(note);
 }
@@ -175,8 +170,8 @@ void MailBoxUILetterElement::Open(const ShownMail& note) {
 void MailBoxUILetterElement::OnClickTrash() {
     const auto touched = _mail.TouchedItem();
     if (!touched) return;
-    const std::string& sender = touched->SN;
-    const std::string question = Format(UILabelEx::GetString(kDeleteNote), EscapeMarkup(sender));
+    const std::string question =
+        Format(UILabelEx::GetString(kDeleteNote), EscapeMarkup(touched->SenderName()));
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kNotice, question,
                                   touched->actions.removeItem, {});
 }
@@ -186,7 +181,7 @@ void MailBoxUILetterElement::OnClickTrash() {
 // Opens a mail: shows its text and its item. `actions` are what the buttons for taking and deleting do.
 void MailBoxUIMailDetail::UpdateInfo(const MailMessage& mail, MailActions actions) {
     _actions = std::move(actions);
-    _isItemTaken = IsTaken(mail);
+    _isItemTaken = mail.IsItemTaken();
     _root->SetActive(true);
     ShowText(mail);
     _takeBtn->SetEnabled(!_isItemTaken);
@@ -195,12 +190,11 @@ void MailBoxUIMailDetail::UpdateInfo(const MailMessage& mail, MailActions action
 
 // Shows what the mail says, who has sent it and when.
 void MailBoxUIMailDetail::ShowText(const MailMessage& mail) {
-    const std::string &title = mail.TT, &sender = mail.SN, &text = mail.DES, &sendDay = mail.RD;
     const auto &sendDayLabel = _recieveDay, &textLabel = _msg;
-    ShowPlainText(_title, title);
-    ShowPlainText(_sender, sender);
-    ShowPlainText(textLabel, text);
-    ShowPlainText(sendDayLabel, ServiceManager::Instance().localizing.FormatDate(sendDay));
+    ShowPlainText(_title, mail.Title());
+    ShowPlainText(_sender, mail.SenderName());
+    ShowPlainText(textLabel, mail.Text());
+    ShowPlainText(sendDayLabel, ServiceManager::Instance().localizing.FormatDate(mail.SentDay()));
 }
 
 // Shows the item of the open mail. A touch on the item does what the mail's buttons do: takes the item, or
@@ -255,25 +249,24 @@ void MailBoxLetterUI::Show(Type type, const MailMessage* mail) {
 void MailBoxLetterUI::FillForm(const MailMessage* repliedNote) {
     const bool isReply = repliedNote != nullptr;
     const auto &recipientInput = _sendLetter._sender, &textInput = _sendLetter._msg;
-    recipientInput->text = isReply ? repliedNote->SN : "";  // nickname of the sender, who gets the reply
+    recipientInput->text = isReply ? repliedNote->SenderName() : "";
     textInput->text.clear();
     (isReply ? textInput : recipientInput)->Focus();
 }
 
 // Shows the sender, the text and the day of a note.
 void MailBoxLetterUI::FillNoteView(const MailMessage& note) {
-    const std::string &sender = note.SN, &text = note.DES, &sendDay = note.RD;
     const auto& sendDayLabel = _letterDetail._recieveDay;
-    ShowPlainText(_letterDetail._sender, sender);
-    ShowPlainText(_letterDetail._msg, text);
-    ShowPlainText(sendDayLabel, ServiceManager::Instance().localizing.FormatDate(sendDay));
+    ShowPlainText(_letterDetail._sender, note.SenderName());
+    ShowPlainText(_letterDetail._msg, note.Text());
+    ShowPlainText(sendDayLabel, ServiceManager::Instance().localizing.FormatDate(note.SentDay()));
 }
 
 // Opens the form for a new note to this player. The form is filled in as for a reply to a note of this
 // player: with the player's name as recipient.
 void MailBoxLetterUI::OpenFormFor(const std::string& recipient) {
     MailMessage noteFromRecipient;
-    noteFromRecipient.SN = recipient;  // nickname of the sender
+    noteFromRecipient.SetSenderName(recipient);
     Show(SendLetter, &noteFromRecipient);
 }
 
@@ -294,7 +287,7 @@ void MailBoxLetterUI::OnClickTap(Type type) {
 void MailBoxLetterUI::OnClickReplyBtnAtLetterDetail() { OnClickTap(SendLetter); }
 
 void MailBoxLetterUI::OnClickRemove() {
-    if (_currentMailData) _removeLetter(_currentMailData->UID);
+    if (_currentMailData) _removeLetter(_currentMailData->Uid());
 }
 
 // Sends the note, or puts the cursor into the first input that is still empty.

@@ -30,7 +30,7 @@ constexpr int kTooManyNotes = 110325;       // "Too many notes are still unread.
 constexpr auto kGeneralBox = static_cast<std::size_t>(eMailBoxType::eNormalBox);
 constexpr eMailBoxType kNoBox = eMailBoxType::eMax;
 
-bool HasUntakenItem(const MailMessage& mail) { return mail.IT == 0; }  // 1 if the item was taken
+bool HasUntakenItem(const MailMessage& mail) { return !mail.IsItemTaken(); }
 
 }  // namespace
 
@@ -218,8 +218,8 @@ int MailBoxUI::ClampCurrentPage(int pageCount) {
 // Shows a mail in a row, or an empty row, and connects the row's buttons with the requests for this mail.
 void MailBoxUI::UpdateMailElement(MailBoxUIElement& element, const MailMessage* mail) {
     if (!mail) return element.UpdateInfo(nullptr, {});
-    const auto deleteMail = [this, uid = mail->UID] { req_delete_mailbox(uid); };
-    const auto takeItem = [this, uid = mail->UID] { req_take_mailbox(uid); };
+    const auto deleteMail = [this, uid = mail->Uid()] { req_delete_mailbox(uid); };
+    const auto takeItem = [this, uid = mail->Uid()] { req_take_mailbox(uid); };
     MailActions actions{.open = {}, .removeItem = {this, deleteMail}, .getItem = {this, takeItem}};
     const auto openMail = [this, mail = *mail, actions] { OpenMail(mail, actions); };
     actions.open = {this, openMail};

@@ -89,7 +89,7 @@ template <class Answer, class Request>
 void MailBoxUI::SendListRequest(const Request& request, bool blocksInput,
                                 void (MailBoxUI::*showList)(const Answer&)) {
     const auto onAnswer = [this, blocksInput, showList, requestedBox = _currentType](const Answer& answer) {
-        const int resultCode = answer.RS;
+        const int resultCode = answer.ResultCode();
         if (blocksInput) FinishRequest(resultCode);
         if (resultCode == 0 && requestedBox == _currentType) (this->*showList)(answer);
     };
@@ -98,7 +98,8 @@ void MailBoxUI::SendListRequest(const Request& request, bool blocksInput,
 
 void MailBoxUI::ans_mailbox_list(const ANS_MAILBOX_LIST& answer) {
     sData = answer.Mails();
-    for (MailMessage& mail : sData) mail.ERT = ExpirationTime(mail.ERT);  // when the mail is deleted
+    for (MailMessage& mail : sData)
+        mail.SetExpiryTime(ExpirationTime(mail.ExpiryTime()));  // when the mail is deleted
     UpdateView();
     UpdateUnreadBoxes(answer.UnreadBoxes());
 }
@@ -127,8 +128,7 @@ void MailBoxUI::req_take_mailbox(int uid) {
 void MailBoxUI::StartRecevieAll() {
     _itemsToRequest.clear();
     for (const MailMessage& mail : sData | std::views::reverse) {  // RequestNextItems() starts at the end
-        const bool isTaken = mail.IT != 0;
-        if (!isTaken) _itemsToRequest.push_back(mail.UID);
+        if (!mail.IsItemTaken()) _itemsToRequest.push_back(mail.Uid());
     }
     if (_itemsToRequest.empty()) return;
     // Blocks input until ans_take_mailbox() releases it.
@@ -149,7 +149,7 @@ void MailBoxUI::RequestNextItems() {
 // Handles the answer for one item, and requests further ones. After the last answer, the player sees what he
 // has received.
 void MailBoxUI::ans_take_mailbox(const ANS_TAKE_MAILBOX& answer) {
-    const int resultCode = answer.RS;
+    const int resultCode = answer.ResultCode();
     --_pendingRequests;
     if (resultCode == 0) ApplyTakenItem(answer);
     if (resultCode == QivSignalR::kNoAnswer)
@@ -185,15 +185,14 @@ std::string MailBoxUI::FormatItemList(const std::vector<ReceivedItem>& items) {
 
 // Marks the item of a mail as taken. The answer also contains the new time at which the mail is deleted.
 static void MarkAsTaken(MailMessage& mail, const ANS_TAKE_MAILBOX& answer) {
-    constexpr int kItemTaken = 1;
-    mail.IT = kItemTaken;
-    mail.ERT = ExpirationTime(answer.SecondsUntilExpiry());
+    mail.SetItemTaken(true);
+    mail.SetExpiryTime(ExpirationTime(answer.SecondsUntilExpiry()));
 }
 
 // Marks the item of a mail as taken, and adds the item or currency to what the player has.
 void MailBoxUI::ApplyTakenItem(const ANS_TAKE_MAILBOX& answer) {
     std::vector<MailMessage>& mails = sData;
-    const auto mail = std::ranges::find(mails, answer.MailNumber(), &MailMessage::UID);
+    const auto mail = std::ranges::find(mails, answer.MailNumber(), &MailMessage::Uid);
     if (mail == mails.end()) return;  // the list was loaded again meanwhile
     MarkAsTaken(*mail, answer);
     const InventoryItem& receivedItem = answer.Item();
@@ -213,7 +212,7 @@ void MailBoxUI::ReceiveItem(const MailMessage& mail, const InventoryItem& item) 
 // Sets the player's new total of a currency. The server also gives a currency in place of an item that the
 // player already owns permanently. The mail then shows the currency.
 void MailBoxUI::ReceiveCurrency(MailMessage& mail, int currencyIndex, int newTotal) {
-    const bool replacesItem = ItemManager::GetFixedItemIndexByItemID(mail.ID) < 0;
+    const bool replacesItem = ItemManager::GetFixedItemIndexByItemID(mail.AttachedItemId()) < 0;
     if (replacesItem) ShowCurrencyInMail(mail, currencyIndex, newTotal);
     AddToReceivedItems(mail, kCurrencyUid);
     MyInfo::Instance().SetFixedItemByIdx(currencyIndex, newTotal);
@@ -223,9 +222,9 @@ void MailBoxUI::ReceiveCurrency(MailMessage& mail, int currencyIndex, int newTot
 // the difference between the player's new and old total.
 void MailBoxUI::ShowCurrencyInMail(MailMessage& mail, int currencyIndex, int newTotal) {
     const int oldTotal = ItemManager::Instance().GetFixedItemCountByIdx(currencyIndex);
-    mail.ID = ItemManager::GetFixedItemID(eFixedItem{currencyIndex});
-    mail.C = newTotal - oldTotal;  // amount
-    mail.IEH = -1;                 // permanent
+    constexpr int kPermanent = -1;
+    mail.SetAttachedItem(ItemManager::GetFixedItemID(eFixedItem{currencyIndex}),
+                         /*count=*/newTotal - oldTotal, kPermanent);
 }
 
 // Returns whether a received item only gives the player more time for `known`, an item that he has received
@@ -240,7 +239,7 @@ bool MailBoxUI::ExtendsTimeOf(const ReceivedItem& known, std::int64_t inventoryU
 // Adds an item to the summary of what the player has received. Currencies come first. If the summary contains
 // the item already, its count grows, unless the player only got more time for it.
 void MailBoxUI::AddToReceivedItems(const MailMessage& mail, std::int64_t inventoryUid) {
-    const int itemID = mail.ID, count = mail.C, hours = mail.IEH;
+    const int itemID = mail.AttachedItemId(), count = mail.ItemCount();
     const bool isCurrency = inventoryUid == kCurrencyUid;
     const auto known = std::ranges::find(_receivedItems, itemID, &ReceivedItem::itemID);
     if (known == _receivedItems.end()) {
@@ -248,7 +247,7 @@ void MailBoxUI::AddToReceivedItems(const MailMessage& mail, std::int64_t invento
         _receivedItems.insert(position, {itemID, count, inventoryUid});
         return;
     }
-    if (!ExtendsTimeOf(*known, inventoryUid, hours)) known->count += count;
+    if (!ExtendsTimeOf(*known, inventoryUid, mail.ItemHours())) known->count += count;
 }
 
 // ---- deleting ----
@@ -266,11 +265,11 @@ void MailBoxUI::req_delete_mailbox(int uid) {
 
 // Removes the deleted mails from the list, and returns from an open note to the list.
 void MailBoxUI::ans_delete_mailbox(const ANS_DELETE_MAILBOX& answer) {
-    const int resultCode = answer.RS;
+    const int resultCode = answer.ResultCode();
     const std::vector<int>& deletedMails = answer.DeletedMails();
     FinishRequest(resultCode);
     std::erase_if(sData,
-                  [&](const MailMessage& mail) { return std::ranges::count(deletedMails, mail.UID) > 0; });
+                  [&](const MailMessage& mail) { return std::ranges::count(deletedMails, mail.Uid()) > 0; });
     _letterSystem->ReturnToList();
     // An empty list is requested again, because the server doesn't send all mails of a full box at once.
     const bool mayHaveMore = sData.empty() || _isOutdated;
@@ -291,7 +290,7 @@ void MailBoxUI::req_send_mail(const std::string& recipient, const std::string& m
 }
 
 void MailBoxUI::ans_send_mail(const ANS_SEND_NOTE& answer) {
-    const int resultCode = answer.RS;
+    const int resultCode = answer.ResultCode();
     FinishRequest(resultCode);
     if (resultCode != 0) return;  // the form keeps what the player has written
     _letterSystem->OnClickTap(MailBoxLetterUI::ReceiveLetter);

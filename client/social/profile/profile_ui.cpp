@@ -118,10 +118,9 @@ void ProfileUIRecord::Init(const std::string& ukey) {
     Owner().SetActive(true);
     const auto* profile = Profile::sData().Find(ukey);
     if (!profile) return;
-    const std::string &nickname = profile->NN, &clanName = profile->CN;
     const std::vector<int>& counters = profile->userbaselog;
-    NickName->text = nickname;
-    ClanName->text = clanName;
+    NickName->text = profile->Nickname();
+    ClanName->text = profile->ClanName();
     ShowLevel(counters.empty() ? 0 : counters[kTotalExperience]);
     FillRecord(ProfileSubInfo::FromProfile(*profile));
 }
