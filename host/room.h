@@ -66,9 +66,8 @@ public:
     void SetPassword(const std::string& password) { info.SetPassword(password); }
     bool IsOpenToObservers() const { return info.AllowsObservers(); }
     void SetOpenToObservers(bool isOpen) { info.SetAllowsObservers(isOpen); }
-    bool IsOpenToLateJoiners() const {
-        return info.AllowsLateJoin();
-    }  // whether players can join the running match
+    // Whether players can join the running match.
+    bool IsOpenToLateJoiners() const { return info.AllowsLateJoin(); }
     void SetOpenToLateJoiners(bool isOpen) { info.SetAllowsLateJoin(isOpen); }
     bool IsRaid() const { return Mode() == ModeIndex_AIRaid; }
 

@@ -15,14 +15,6 @@ namespace host {
 inline constexpr eFixedItem kGold = eFixedItem::Point1;  // index of the gold in Account::balances
 inline constexpr int kUnlimitedHours = -1;  // Gift::hours and Item::hours of an item that lasts forever
 
-// Tells the client how much of a currency the player has now. Currencies are gold and the like, and
-// `currency` is an index into Account::balances.
-template <class Answer>
-void SetNewBalance(Answer& answer, int currency, int newBalance) {
-    answer.GI = currency;
-    answer.C = newBalance;
-}
-
 struct ServerContext {
     GameTables tables;
     Accounts accounts;

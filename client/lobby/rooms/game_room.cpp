@@ -594,10 +594,10 @@ void GameRoom::FUNC_SYNC_CHANGE_TEAM(Hub&, const Push& push) {
 // the room see it, too.
 void GameRoom::FUNC_SYNC_VIP_STATE(Hub&, const Push& push) {
     const auto state = ReadPush<SYNC_VIP_STATE>(push);
-    if (User* const user = me()) user->SetWearsPremiumItem(state.WearsPremiumItem());
+    if (User* const user = me()) user->VIP = state.VIP;
     onRefreshUserList()();
     UPDATE_ROOM_USER_VIP_STATE update;
-    update.SetWearsPremiumItem(state.WearsPremiumItem());
+    update.VIP = state.VIP;
     Manager::Notify(eHubType::game, update);
 }
 

@@ -140,7 +140,6 @@ struct SYNC_VIP_STATE : SYNC_BASE {
     std::uint8_t VIP = 0;  // 1 if the player wears a premium item
     HAS_FIELDS(SYNC_VIP_STATE)
 
-    bool WearsPremiumItem() const { return VIP == 1; }
     void SetWearsPremiumItem(bool wearsPremium) { VIP = wearsPremium; }
 };
 
