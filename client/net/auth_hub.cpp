@@ -173,7 +173,9 @@ void AuthHub::RequestCreateAccount(const std::string& deviceId, const std::strin
     request.SetDeviceId(deviceId);
     request.StoreType = static_cast<std::uint8_t>(storeType);
     request.SetSocialInfo(userName, email);
-    const auto onAnswer = [this](const ANS_AUTH_CREATE_ACCOUNT& answer) { onRequestResult(answer.ResultCode()); };
+    const auto onAnswer = [this](const ANS_AUTH_CREATE_ACCOUNT& answer) {
+        onRequestResult(answer.ResultCode());
+    };
     Manager::Request<ANS_AUTH_CREATE_ACCOUNT>(eHubType::auth, request, {this, onAnswer});
 }
 
