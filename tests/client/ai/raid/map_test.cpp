@@ -2,6 +2,7 @@
 #include <fstream>
 
 #include "client/ai/mapdata/map_tool.h"
+#include "client/ai/mapdata/old_map_format.h"
 #include "client/ai/raid/cut_scene_sequencer.h"
 #include "client/core/define.h"
 #include "client/data/asset_bundle_manager.h"
