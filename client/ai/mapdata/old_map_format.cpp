@@ -146,16 +146,31 @@ namespace DataV2 {
 
 StageData Upgrade(const DataV1::StageData& old) { return old.ToNewFormat(); }
 
+namespace {
+
+std::vector<MapVariationElement> ReadOldVariations(const fs::path& mapFolder) {
+    return DataV1::MapDataManager::LoadFile(mapFolder / etc::fileName_map)._mdel;
+}
+
+// Reads the stages of a map and converts them. Stages in subfolders are left out.
+std::vector<StageData> ConvertOldStages(const fs::path& mapFolder) {
+    DataV1::StageDataLoader oldStages;
+    oldStages.Load(mapFolder, /*isExpanded=*/false, /*excludedPathPart=*/etc::fileName_map);
+    std::vector<StageData> stages;
+    for (const auto& [name, oldStage] : oldStages._files) stages.push_back(oldStage.ToNewFormat());
+    return stages;
+}
+
+}  // namespace
+
 // Converts the only map that exists in the old file format, and saves the result as the file of all maps.
 MapDataManager Upgrade() {
     constexpr int kIsolationAreaMapId = 75;
-    const fs::path folder = RaidMapFolder() / "Isolation_Area";
+    const fs::path mapFolder = RaidMapFolder() / "Isolation_Area";
     MapDataManager maps;
     MapDataElement& map = maps.Add(kIsolationAreaMapId);
-    map._mapVariation = DataV1::MapDataManager::LoadFile(folder / etc::fileName_map)._mdel;
-    DataV1::StageDataLoader oldStages;
-    oldStages.Load(folder, /*isExpanded=*/false, /*excludedPathPart=*/etc::fileName_map);
-    for (const auto& [name, stage] : oldStages._files) map._stageDataList.push_back(stage.ToNewFormat());
+    map._mapVariation = ReadOldVariations(mapFolder);
+    map._stageDataList = ConvertOldStages(mapFolder);
     Save(maps);
     return maps;
 }

@@ -183,11 +183,17 @@ std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::ve
     for (const glm::vec3& offset : kAttackOffsets) {
         const auto route = FindRouteNear(playerPosition + offset, row, playerPosition, monsterPosition);
         if (!route) continue;
-        const bool isGoodRoute = route->approach == Approach::Walk || route->approach == Approach::Leap;
-        if (isGoodRoute) return route->destination;
-        if (leapThroughPlayer) continue;  // Only a good route replaces it.
-        if (route->approach == Approach::WalkThenLeap) return route->destination;
-        leapThroughPlayer = route->destination;
+        switch (route->approach) {
+            case Approach::Walk:
+            case Approach::Leap:
+                return route->destination;
+            case Approach::WalkThenLeap:
+                if (!leapThroughPlayer) return route->destination;
+                break;
+            case Approach::LeapThroughPlayer:
+                if (!leapThroughPlayer) leapThroughPlayer = route->destination;
+                break;
+        }
     }
     return leapThroughPlayer;
 }

@@ -106,18 +106,19 @@ void AIEnemyController::FindTarget() {
 
 // ---- states ----
 
-// Runs the current state again and again, until RestartStateLoop() replaces this loop by a new one.
+// Runs the current state again and again. When the enemy has to switch to another state immediately, a new
+// loop replaces this one.
 Coroutine AIEnemyController::RunStateLoop() {
     const int ownLoopId = _stateLoopId;
     for (;;) {
         CoroutineHandle stateCoroutine = StartCurrentState();
         // "Idle", for example, immediately switches to "Move" if the enemy has a target.
-        const bool hasSwitchedState = ownLoopId != _stateLoopId;
-        if (hasSwitchedState) {
+        const bool isReplaced = ownLoopId != _stateLoopId;
+        if (isReplaced) {
             stateCoroutine.Stop();
-            co_return;  // The new state has a loop of its own.
+            co_return;
         }
-        CurrentStateCoroutine() = stateCoroutine;
+        Current_State = stateCoroutine;
         co_await Until([stateCoroutine] { return !stateCoroutine.IsRunning(); });
     }
 }
@@ -132,7 +133,7 @@ CoroutineHandle AIEnemyController::StartCurrentState() {
 // coroutine handle.
 void AIEnemyController::RestartStateLoop() {
     UpdateStateCoroutine.Stop();
-    CurrentStateCoroutine().Stop();
+    Current_State.Stop();
     const int loopId = ++_stateLoopId;
     const CoroutineHandle loop = RunCoroutine(RunStateLoop());
     if (loopId == _stateLoopId) UpdateStateCoroutine = loop;

@@ -84,7 +84,8 @@ protected:
     engine::Coroutine MindUpdate();
     engine::Coroutine StateUpdate() { return RunStateLoop(); }
 
-    engine::CoroutineHandle UpdateStateCoroutine, MindUpdator, Current_State;
+    engine::CoroutineHandle UpdateStateCoroutine, MindUpdator;
+    engine::CoroutineHandle Current_State;  // the coroutine of the running state
 
 private:
     void AddMissingAgent();
@@ -93,7 +94,6 @@ private:
     void EnterFirstState();
     engine::Coroutine RunStateLoop();
     engine::CoroutineHandle StartCurrentState();
-    engine::CoroutineHandle& CurrentStateCoroutine() { return Current_State; }
     void RestartStateLoop();
 
     int _stateLoopId = 0;  // changes when RunStateLoop() is started again, so that the old one ends

@@ -194,10 +194,17 @@ void AIManager::ShowSupplies(int waveNumber) {
 
 namespace {
 
-// A wave as the table describes it: how many zombies of which types appear, and at which spawn points.
+struct ZombieCount {
+    int zombieTypeID = 0;
+    int count = 0;
+};
+
+// A wave as the table describes it.
 struct WaveInfo {
     std::vector<int> spawnPoints;
-    std::vector<int> zombieTypeIDs, counts;  // counts[i] zombies of the type zombieTypeIDs[i]
+    std::vector<ZombieCount> zombies;  // empty if there are no spawn points
+    bool isFaulty = false;             // The table doesn't have one count for each type of zombie.
+    bool lacksZombies = false;         // Some types are left out, because the table lacks their counts.
 };
 
 std::vector<int> SplitUniqueInts(const std::string& list) {
@@ -214,10 +221,15 @@ WaveInfo ReadWave(int waveID) {
         QivLog::LogError("Inff is null");  // The table has no such wave.
         return {};
     }
+    const std::vector<int> zombieTypeIDs = DataUtil::SplitValueBy(row->MobList);
+    const std::vector<int> counts = DataUtil::SplitValueBy(row->Counts);
     WaveInfo wave;
+    wave.isFaulty = counts.size() != zombieTypeIDs.size();
     wave.spawnPoints = SplitUniqueInts(row->RespawnPos);
-    wave.zombieTypeIDs = DataUtil::SplitValueBy(row->MobList);
-    wave.counts = DataUtil::SplitValueBy(row->Counts);
+    if (wave.spawnPoints.empty()) return wave;
+    wave.lacksZombies = counts.size() < zombieTypeIDs.size();
+    for (std::size_t i = 0; i < std::min(zombieTypeIDs.size(), counts.size()); ++i)
+        wave.zombies.push_back({zombieTypeIDs[i], counts[i]});
     return wave;
 }
 
@@ -229,21 +241,18 @@ double SpawnDelay(int zombieTypeID) {
 
 }  // namespace
 
-// Spawns a wave of the wave table, and waits until its zombies are dead. If the table lacks the number of
-// zombies of a type, that type is left out, and the wave ends without waiting.
+// Spawns a wave of the wave table, and waits until its zombies are dead or the time is over. In the last wave
+// of the match, the players have to kill all zombies.
 Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWave) {
     constexpr int kLastRound = 5;
     const bool isLastWaveOfMatch = CurrentRound() == kLastRound && isLastWave;
-    if (isLastWaveOfMatch) timeLimit = kNoTimeLimit;  // Players have to kill all its zombies.
+    if (isLastWaveOfMatch) timeLimit = kNoTimeLimit;
 
     const WaveInfo wave = ReadWave(waveID);
-    const std::size_t typeCount = wave.zombieTypeIDs.size(), countCount = wave.counts.size();
-    if (countCount != typeCount) co_await NextFrame();  // A faulty wave mustn't end in its first frame.
-    const bool canSpawn = !wave.spawnPoints.empty();
-    for (std::size_t i = 0; canSpawn && i < std::min(typeCount, countCount); ++i)
-        co_await SpawnZombies(wave.zombieTypeIDs[i], wave.counts[i], wave.spawnPoints);
-    const bool isCountMissing = countCount < typeCount;
-    if (canSpawn && isCountMissing) co_return;
+    if (wave.isFaulty) co_await NextFrame();  // A faulty wave mustn't end in its first frame.
+    for (const auto& [zombieTypeID, count] : wave.zombies)
+        co_await SpawnZombies(zombieTypeID, count, wave.spawnPoints);
+    if (wave.lacksZombies) co_return;  // without waiting for the death of the others
     co_await WaitForEndOfWave(timeLimit);
     co_await NextFrame();  // The next wave begins a frame later.
 }

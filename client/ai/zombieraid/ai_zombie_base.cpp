@@ -399,7 +399,7 @@ void AIZombieBase::StepTowards(const glm::vec3& destination) {
     Owner().SetPosition(position + Owner().WorldPose().Forward() * step);
 }
 
-// The state "Idle": stands still until the zombie has a target.
+// The state "Idle": stands still until the zombie has a target, and then chases it.
 Coroutine AIZombieBase::Idle() {
     constexpr double kCheckInterval = 1;  // seconds
     CanMove = false;
@@ -409,6 +409,10 @@ Coroutine AIZombieBase::Idle() {
         co_await Seconds(kCheckInterval);
         StandStill();
     }
+    StartChase();
+}
+
+void AIZombieBase::StartChase() {
     CanMove = true;
     SetAwareness(kChasing);
     SwitchTo("Move");
@@ -430,8 +434,10 @@ double AIZombieBase::PlayIdleAnimation() {
     return _Animator ? _Animator->CurrentState().duration : 0;
 }
 
-// By default, these states end without an action. Kinds of zombies can override them.
+// The state "Attack" does nothing here, because each kind of zombie attacks in its own way.
 Coroutine AIZombieBase::Attack() { co_await PauseBetweenStates(); }
+
+// The state "OffMeshControll" does nothing, because CrossLinks() moves zombies over gaps.
 Coroutine AIZombieBase::OffMeshControll() { co_await PauseBetweenStates(); }
 
 // Stands still for an attack animation. The animation's events turn on the collider that hurts players.
@@ -443,6 +449,17 @@ Coroutine AIZombieBase::PerformAttack(std::string animation, float animationSeco
     co_await Seconds(animationSeconds);
     ResumeMoving();
     co_await PauseBetweenStates();
+}
+
+// Chases the target until it is in attack range, dead or gone.
+Coroutine AIZombieBase::ChaseUntilInRange(std::string animation) {
+    constexpr double kChaseInterval = 0.2;  // seconds until the zombie follows the target's new position
+    while (const Player player = Target()) {
+        Chase(*player);
+        if (HasReached(*player)) co_return;
+        if (!IsJumping()) SetAnimation(animation);
+        co_await Seconds(kChaseInterval);
+    }
 }
 
 // Sends the zombie to a player's current position. A jump isn't interrupted.
@@ -466,24 +483,28 @@ void AIZombieBase::Brake() {
 
 // ---- jumping ----
 
-// Moves the zombie across each link that it comes to. A link connects two parts of the ground. Some kinds of
-// zombies jump, some are at the other end immediately, and others wait until they have another path.
+// Takes the zombie over each gap or ledge on its path, where a link connects two parts of the ground.
 Coroutine AIZombieBase::CrossLinks() {
-    constexpr double kRetryInterval = 0.5;  // seconds
-    for (;; co_await NextFrame()) {
-        const bool isAtLink = _Agent->IsRunning() && _Agent->IsOnLink();
-        if (!isAtLink) continue;
-        const bool jumpsAcross = offtype == OffMeshMethod::NormalSpeed;
-        if (!CanJump) {
-            AvoidNextLink();
-            co_await Seconds(kRetryInterval);
-        } else if (jumpsAcross) {
-            co_await Jump();
-        } else {
-            _Agent->CompleteLink(_Agent->LinkEnd());
-        }
+    for (;; co_await NextFrame())
+        if (IsAtLink()) co_await CrossLink();
+}
+
+bool AIZombieBase::IsAtLink() const { return _Agent->IsRunning() && _Agent->IsOnLink(); }
+
+// Jumps or teleports to the other end of the link. A zombie that can do neither looks for another path.
+Coroutine AIZombieBase::CrossLink() {
+    constexpr double kTimeToFindPath = 0.5;  // seconds
+    if (!CanJump) {
+        AvoidNextLink();
+        co_await Seconds(kTimeToFindPath);
+    } else if (JumpsOverLinks()) {
+        co_await Jump();
+    } else {
+        TeleportOverLink();
     }
 }
+
+void AIZombieBase::TeleportOverLink() { _Agent->CompleteLink(_Agent->LinkEnd()); }
 
 // Marks the link in front of this zombie as a jump. From then on, zombies that can't jump get paths without
 // this link.
@@ -494,7 +515,8 @@ void AIZombieBase::AvoidNextLink() {
 namespace {
 
 // Times of a jump, in seconds.
-constexpr double kTakeOffTime = 0.5, kCurveDuration = 0.9;
+constexpr double kTakeOffTime = 0.5, kCurveDuration = 0.9, kLandingAnimationTime = 0.2;
+constexpr double kCurveEndCutoff = 0.05;  // The zombie lands this long before the end of the curve.
 
 }  // namespace
 
@@ -502,21 +524,29 @@ constexpr double kTakeOffTime = 0.5, kCurveDuration = 0.9;
 Coroutine AIZombieBase::Jump() {
     const bool wasMakingDecisions = IsMakingDecisions();  // false during a special attack
     PauseDecisionMaking();
-    isOnOffmesh = true;
-    _Agent->avoidsAgents = false;  // MoveToTarget() sets this again.
-    _Agent->updatesRotation = false;
-    LookAt(_Agent->LinkEnd());
+    PrepareJump();
     const std::vector<glm::vec3> curve = JumpCurveTo(_Agent->LinkEnd());
     SetAnimation("JumpUp");
     co_await Seconds(kTakeOffTime);
     PlaySound(ZSoundType::Jump);
     co_await FlyAlongCurve(curve);
+    LandAt(curve.back());
+    if (wasMakingDecisions) ResumeDecisionMaking();
+}
 
-    const glm::vec3 landing = curve.back();
+// Turns the zombie to the other end of the link, and keeps it from walking or turning until it has landed.
+void AIZombieBase::PrepareJump() {
+    isOnOffmesh = true;
+    _Agent->avoidsAgents = false;  // MoveToTarget() sets this again.
+    _Agent->updatesRotation = false;
+    LookAt(_Agent->LinkEnd());
+}
+
+// Lets the zombie walk on from the position where it has landed.
+void AIZombieBase::LandAt(const glm::vec3& landing) {
     _Agent->CompleteLink(landing);
     _Agent->updatesRotation = true;
     isOnOffmesh = false;
-    if (wasMakingDecisions) ResumeDecisionMaking();
 }
 
 // Returns the control points of the curve on which the zombie jumps over a link. The first points pull the
@@ -531,24 +561,27 @@ std::vector<glm::vec3> AIZombieBase::JumpCurveTo(const glm::vec3& linkEnd) const
     return {start, start + kCurveHeight * kUp, {landing.x, start.y + kCurveDepth, landing.z}, landing};
 }
 
-// Moves the zombie along a Bezier curve, and plays the landing animation shortly before the flight ends. The
-// last kCurveEndCutoff seconds of the curve are left out: Jump() puts the zombie on the landing position.
+// Moves the zombie along a Bezier curve, and plays the landing animation shortly before the flight ends.
 Coroutine AIZombieBase::FlyAlongCurve(std::vector<glm::vec3> curve) {
-    constexpr double kCurveEndCutoff = 0.05, kLandingAnimationLeadTime = 0.2;  // seconds
     const double curveEndTime = RealTime() + kCurveDuration;
-    bool hasStartedLandingAnimation = false;
-    for (;; co_await NextFrame()) {
-        const double curveTimeLeft = curveEndTime - RealTime();
-        const float progress = Clamp01(static_cast<float>(1 - curveTimeLeft / kCurveDuration));
-        Owner().SetPosition(Bezier::GetPosition(curve, progress));
-
-        const double flightTimeLeft = curveTimeLeft - kCurveEndCutoff;
-        if (!hasStartedLandingAnimation && flightTimeLeft < kLandingAnimationLeadTime) {
-            SetAnimation("JumpDown");
-            hasStartedLandingAnimation = true;
-        }
-        if (flightTimeLeft <= 0) co_return;
+    const auto flightTimeLeft = [&] { return curveEndTime - RealTime() - kCurveEndCutoff; };
+    MoveToPointOnCurve(curve, curveEndTime);
+    while (flightTimeLeft() >= kLandingAnimationTime) {
+        co_await NextFrame();
+        MoveToPointOnCurve(curve, curveEndTime);
     }
+    SetAnimation("JumpDown");
+    while (flightTimeLeft() > 0) {
+        co_await NextFrame();
+        MoveToPointOnCurve(curve, curveEndTime);
+    }
+}
+
+// Puts the zombie where it is now on a curve that it flies along until `curveEndTime`.
+void AIZombieBase::MoveToPointOnCurve(const std::vector<glm::vec3>& curve, double curveEndTime) {
+    const double timeLeft = curveEndTime - RealTime();
+    const float progress = Clamp01(static_cast<float>(1 - timeLeft / kCurveDuration));
+    Owner().SetPosition(Bezier::GetPosition(curve, progress));
 }
 
 // ---- damage ----

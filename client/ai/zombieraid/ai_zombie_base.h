@@ -141,6 +141,7 @@ protected:
     bool IsStuck() const;
     void GoToNearestWayPoint();
     void RestartChaseFromWayPoint();
+    engine::Coroutine ChaseUntilInRange(std::string animation);
     void Chase(const Game3rdPlayer& player);
     bool HasReached(const Game3rdPlayer& player) const;
     void Brake();
@@ -165,16 +166,24 @@ private:
     void FlinchIfDue();
     void WalkOrRunToTarget();
     void StepTowards(const glm::vec3& destination);
+    void StartChase();
     void StandStill();
     void RepeatIdleAnimationWhenEnded();
     double PlayIdleAnimation();
     void PlayDeathAnimation();
     engine::Coroutine JumpSolver() { return CrossLinks(); }
     engine::Coroutine CrossLinks();
+    engine::Coroutine CrossLink();
+    bool IsAtLink() const;
+    bool JumpsOverLinks() const { return offtype == OffMeshMethod::NormalSpeed; }
+    void TeleportOverLink();
     void AvoidNextLink();
     engine::Coroutine Jump();
+    void PrepareJump();
+    void LandAt(const glm::vec3& landing);
     std::vector<glm::vec3> JumpCurveTo(const glm::vec3& linkEnd) const;
     engine::Coroutine FlyAlongCurve(std::vector<glm::vec3> curve);
+    void MoveToPointOnCurve(const std::vector<glm::vec3>& curve, double curveEndTime);
 };
 
 // Receives the events of a zombie's animations. The clips call its methods by name.

@@ -40,7 +40,6 @@ REGISTER_COMPONENT(ABRSamZacoZombie)
 namespace {
 
 constexpr glm::vec3 kUp{0, 1, 0};
-constexpr double kChaseInterval = 0.2;  // seconds until a zombie adapts its path to the target's new position
 
 // Returns all living players, the nearest first.
 std::vector<AIZombieBase::Player> PlayersByDistance(const glm::vec3& position) {
@@ -96,19 +95,13 @@ Coroutine ABRHulkZombie::Attack() {
 
 void ABRHulkZombie::OnChangeTarget() { StartSpecialAttack(); }
 
-// The state "SpecialAttack", which begins when the hulk gets a new target: the hulk runs to the target at
-// double speed, and strikes once when it is there.
+// The state "SpecialAttack": the hulk runs to its new target at double speed, and strikes once when it is
+// there.
 Coroutine ABRHulkZombie::Charge() {
     StartMoving(2 * _MyInfo.MoveSpeed);
-    while (const Player player = Target()) {
-        Chase(*player);
-        if (HasReached(*player)) {
-            co_await StopAndStrike();
-            break;
-        }
-        if (!IsJumping()) SetAnimation("Run");
-        co_await Seconds(kChaseInterval);
-    }
+    co_await ChaseUntilInRange("Run");
+    const bool hasReachedTarget = bool(Target());  // otherwise, the target has died or left
+    if (hasReachedTarget) co_await StopAndStrike();
     _Agent->speed = _MyInfo.MoveSpeed;
     ResumeDecisionMaking();  // StartSpecialAttack() has stopped this.
     co_await PauseBetweenStates();
@@ -137,9 +130,10 @@ void ABRGhostZombie::AddState() {
 
 // Unlike other zombies, the ghost also walks on when it has lost its target.
 Coroutine ABRGhostZombie::Move() {
+    constexpr double kStepTime = 0.2;  // seconds
     if (!IsJumping() && CanMove) {
         MoveToTarget("Run", MoveAnimSpeed);
-        co_await Seconds(kChaseInterval);
+        co_await Seconds(kStepTime);
     }
     co_await PauseBetweenStates();
 }
@@ -327,16 +321,12 @@ void ABREliteZombie::OnChangeTarget() { StartSpecialAttack(); }
 // The state "SpecialAttack": walks to the target, and then starts to spin.
 Coroutine ABREliteZombie::WalkToTargetAndSpin() {
     StartMoving(_MyInfo.MoveSpeed);
-    while (const Player player = Target()) {
-        Chase(*player);
-        if (HasReached(*player)) {
-            StartSpinning();
-            co_return;  // The end of the spin resumes the choice of actions.
-        }
-        if (!IsJumping()) SetAnimation("Walk");
-        co_await Seconds(kChaseInterval);
-    }
-    ResumeDecisionMaking();  // The target has died or left, so there is no spin.
+    co_await ChaseUntilInRange("Walk");
+    const bool hasReachedTarget = bool(Target());  // otherwise, the target has died or left
+    if (hasReachedTarget)
+        StartSpinning();
+    else
+        ResumeDecisionMaking();
 }
 
 void ABREliteZombie::StartSpinning() {
@@ -354,10 +344,8 @@ Coroutine ABREliteZombie::Spin() {
     CanMove = false;  // The state "Move" doesn't move the elite; this function does.
     PauseDecisionMaking();
     const double endTime = World::current->clock.gameTime + SpecialAttackTime;
-    while (World::current->clock.gameTime < endTime) {
-        const Player player = Target();
-        if (!player) break;
-        FollowWhileSpinning(*player);
+    while (World::current->clock.gameTime < endTime && Target()) {
+        FollowWhileSpinning(*Target());
         co_await Seconds(kSteeringInterval);
     }
     ResumeMoving();
@@ -375,14 +363,15 @@ void ABREliteZombie::FollowWhileSpinning(const Game3rdPlayer& player) {
         SetAnimation("RotatingAttack", SpinSpeed);
 }
 
-// Lets the shield absorb as much of the damage as it can. Only the rest hurts the zombie, and removes the
-// shield.
+// Lets the shield absorb the damage. If that is too much for the shield, it breaks, and the rest hurts the
+// zombie.
 void ABREliteZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBoxType, int damage,
                            int remainingHealth) {
     if (IsDead()) return;
     const bool hasShield = ShieldHP > 0;
+    const bool absorbsAllDamage = hasShield && damage <= ShieldHP;
     Stun_resistance = hasShield;  // Hits don't stop an elite with a shield.
-    if (hasShield && damage <= ShieldHP) {
+    if (absorbsAllDamage) {
         ShieldHP -= damage;
     } else {
         const int remainingDamage = damage - std::max(ShieldHP, 0);
@@ -427,10 +416,17 @@ Coroutine ABREliteZombie::AimAndFireVolley() {
         PositionsOfNearestPlayers(Owner().WorldPose().position, kMissileCount);
     SetAnimation("ReadyRocket");
     co_await Seconds(kAimingTime);
+    FireVolley(targets);
+    ResumeDecisionMaking();
+    if (!IsVolleyDue()) WalkOn();  // otherwise, this state starts again
+}
+
+void ABREliteZombie::FireVolley(const std::vector<glm::vec3>& targets) {
     SetAnimation("FireRocket");
     for (const glm::vec3& target : targets) FireMissile(target);
-    ResumeDecisionMaking();
-    if (IsVolleyDue()) co_return;  // RunStateLoop() starts this state again.
+}
+
+void ABREliteZombie::WalkOn() {
     ResumeMoving();
     QueueState("Move");
 }

@@ -111,7 +111,9 @@ private:
     void RaiseShield();
     void RemoveShield();
     engine::Coroutine ShiledCalc();
+    void FireVolley(const std::vector<glm::vec3>& targets);
     void FireMissile(const glm::vec3& target);
+    void WalkOn();
     void StartMissileVolleyIfDue();
     bool IsVolleyDue() const;
 
