@@ -253,18 +253,24 @@ bool MustLeap(const SyncMove& move) {
 // Starts a leap or a walk that the host has decided.
 void MoveZomebieState::Enter(NPC& npc, const HostDecision& decision) {
     HostDecisionState::Enter(npc, decision);
-    const auto* move = dynamic_cast<const SyncMove*>(decision.get());
-    if (!move) return;
+    if (const auto* move = dynamic_cast<const SyncMove*>(decision.get())) StartMove(*move);
+}
+
+void MoveZomebieState::StartMove(const SyncMove& move) {
     RestartDecisionTimer();
     Monster().StartMoveAnimation();
-    Agent().stoppingDistance = StoppingDistanceFor(*move);
+    Agent().stoppingDistance = StoppingDistanceFor(move);
     PrepareMove();
-    WarpToHostPositionIfFar(*move);
-    if (MustLeap(*move)) return Monster().Leap(move->_goal);
-    // The path begins at the position that the monster has on the host's client, so that the monster takes
-    // the same path on all clients.
-    Agent().SetDestination(move->_goal, move->_start);
+    WarpToHostPositionIfFar(move);
+    if (MustLeap(move))
+        Monster().Leap(move._goal);
+    else
+        Walk(move);
 }
+
+// Lets the monster walk. Its path begins at its position on the host's client, so that it takes the same path
+// on all clients.
+void MoveZomebieState::Walk(const SyncMove& move) { Agent().SetDestination(move._goal, move._start); }
 
 // Returns how far from its destination the monster stops. After a short walk, it stops exactly there,
 // because it may be unable to attack from its normal stopping distance.
@@ -477,32 +483,46 @@ bool AttackZomebieState::HandleMove(const SyncMove& move) {
     return true;
 }
 
-// Lets the monster fall, and finds out how steep the ground is, so that the corpse doesn't sink into stairs.
+namespace {
+
+// Returns the direction that is perpendicular to the ground below a monster: upwards on level ground.
+glm::vec3 GroundNormalBelow(const glm::vec3& monsterPosition) {
+    constexpr glm::vec3 kUp(0, 1, 0);
+    constexpr float kRayLength = 3;
+    const LayerMask groundLayer = World::current->layers.Mask({"Character_Collider"});
+    const engine::Hit ground = CastRay(monsterPosition + kUp, -kUp, kRayLength, groundLayer);
+    return ground ? ground.normal : kUp;
+}
+
+}  // namespace
+
+// Lets the monster fall. The corpse will lie parallel to the ground, so that it doesn't sink into stairs.
 void DeadZomebieState::Enter(NPC& npc, const HostDecision& decision) {
     BaseZombieState::Enter(npc, decision);
     Agent().isStopped = true;
     Monster().SetEnalbeNaveMeshAgent(false);  // turns off the navigation agent
     Monster().Dead();                         // plays the death animation
-    constexpr glm::vec3 kUp(0, 1, 0);
-    constexpr float kRayLength = 3;
-    const LayerMask groundLayer = World::current->layers.Mask({"Character_Collider"});
-    const engine::Hit ground = CastRay(Monster().GetPos() + kUp, -kUp, kRayLength, groundLayer);
-    const glm::vec3 groundNormal = ground ? ground.normal : kUp;
-    _corpseRotation = RotationBetween(kUp, groundNormal) * Agent().Owner().WorldPose().rotation;
+    const glm::quat slope = RotationBetween(glm::vec3(0, 1, 0), GroundNormalBelow(Monster().GetPos()));
+    _corpseRotation = slope * Agent().Owner().WorldPose().rotation;
 }
 
-// Tilts the falling corpse to the slope of the ground, fades it out after a while, and removes it.
+// Shows the corpse for a while, and then removes it.
 void DeadZomebieState::Update(const PlayerList& /*playerList*/) {
-    constexpr double kFallTime = 0.9;  // all in seconds
-    constexpr double kCorpseTime = 4;
-    constexpr double kFadeTime = 0.8;
+    constexpr double kCorpseTime = 4, kFadeTime = 0.8;  // seconds
+    const double timeLeft = kCorpseTime - TimeInState();
     if (const auto model = Monster()._modelObj) {
-        const auto fallProgress = static_cast<float>(TimeInState() / kFallTime);
-        const glm::quat standingRotation = Agent().Owner().WorldPose().rotation;
-        model->Owner().SetRotation(Slerp(standingRotation, _corpseRotation, Clamp01(fallProgress)));
-        model->SetOpacity(Clamp01(static_cast<float>((kCorpseTime - TimeInState()) / kFadeTime)));
+        TiltToGround(*model);
+        model->SetOpacity(Clamp01(static_cast<float>(timeLeft / kFadeTime)));
     }
     if (TimeInState() > kCorpseTime) Monster().Destroy();
+}
+
+// Turns the falling model, until it lies parallel to the ground.
+void DeadZomebieState::TiltToGround(DisplayAttribute& model) const {
+    constexpr double kFallTime = 0.9;  // seconds
+    const auto fallProgress = static_cast<float>(TimeInState() / kFallTime);
+    const glm::quat standingRotation = Agent().Owner().WorldPose().rotation;
+    model.Owner().SetRotation(Slerp(standingRotation, _corpseRotation, Clamp01(fallProgress)));
 }
 
 // ---- the boss ----

@@ -137,6 +137,8 @@ protected:
     bool IsDecisionDue() const;
 
 private:
+    void StartMove(const SyncMove& move);
+    void Walk(const SyncMove& move);
     void RestartDecisionTimer();
     void GiveUpTarget();
     double TimeSinceLastMove() const { return TimeInState(); }  // Each move enters this state anew.
@@ -201,6 +203,8 @@ public:
     void Update(const PlayerList& playerList) override;
 
 private:
+    void TiltToGround(DisplayAttribute& model) const;
+
     glm::quat _corpseRotation{1, 0, 0, 0};  // parallel to the ground
 };
 
