@@ -97,6 +97,11 @@ void DownloadSound(const std::string& name) {
     Define::SoundMgr().Download(name, kStaysLoaded);
 }
 
+void DownloadMusic(const QivData::ZombieRoundInfoTable::Info& round) {
+    const bool hasMusic = !round.BGM.empty() && round.BGM != "NONE";
+    if (hasMusic) DownloadSound(round.BGM);
+}
+
 void DownloadZombie(const QivData::ZombieInfoTable::Info& row) {
     Define::TextureMgr().Download(row.ThumbNail, {});
     Define::QivGVModelFactory().DownloadZombie(row.BundleName);
@@ -111,12 +116,9 @@ void DownloadMusicAndZombies(int mapID, int difficulty) {
     const bool hasAllTables = roundTable && waveTable && zombieTable;
     if (!hasAllTables) return;
     const auto rounds = roundTable->GetAllItemSameID(mapID, difficulty);
+    for (const auto* const round : rounds) DownloadMusic(*round);
     std::vector<int> zombieIDs;
-    for (const auto* const round : rounds) {
-        const bool hasMusic = !round->BGM.empty() && round->BGM != "NONE";
-        if (hasMusic) DownloadSound(round->BGM);
-        AddZombieIDs(*round, *waveTable, zombieIDs);
-    }
+    for (const auto* const round : rounds) AddZombieIDs(*round, *waveTable, zombieIDs);
     for (const int zombieID : zombieIDs)
         if (const auto* const row = zombieTable->GetItem(zombieID)) DownloadZombie(*row);
 }
