@@ -226,7 +226,7 @@ WaveInfo ReadWave(int waveID) {
     WaveInfo wave;
     wave.isFaulty = counts.size() != zombieTypeIDs.size();
     wave.spawnPoints = SplitUniqueInts(row->RespawnPos);
-    if (wave.spawnPoints.empty()) return wave;
+    if (wave.spawnPoints.empty()) return wave;  // No zombies can appear.
     wave.lacksZombies = counts.size() < zombieTypeIDs.size();
     for (std::size_t i = 0; i < std::min(zombieTypeIDs.size(), counts.size()); ++i)
         wave.zombies.push_back({zombieTypeIDs[i], counts[i]});
@@ -314,13 +314,10 @@ std::map<eWeaponClass, float> ReadDamageFactors(const QivData::ZombieInfoTable::
             {WEAPON_CLASS_SUBMACHINEGUN, row.AmmoDamage_SMG}, {WEAPON_CLASS_THROWN, row.AmmoDamage_GN}};
 }
 
-// Copies the values of a type of zombie from the zombie table. Returns nothing if the rage limit isn't a
-// number.
-std::optional<Info> ReadZombieInfo(const QivData::ZombieInfoTable::Info& row) {
-    const std::optional<float> rageLimit = ReadRageLimit(row);
-    if (!rageLimit) return std::nullopt;
+// Copies the values of a type of zombie from its row in the zombie table.
+Info ReadZombieInfo(const QivData::ZombieInfoTable::Info& row, float rageLimit) {
     Info info;
-    info.RageDamageLimit = *rageLimit;
+    info.RageDamageLimit = rageLimit;
     info.NameIndex = row.NameID;
     info.ReseultScore = row.GetScore;
     info.isBoss = row.isBoss > 0;
@@ -371,20 +368,19 @@ Ref<AIZombieBase> TakeZombieFromPool(const std::string& modelName) {
 // in use, if its type or its model is missing or faulty, or if the map has no spawn points.
 AIManager::Zombie AIManager::PrepareZombie(int uid, int zombieTypeID) {
     const bool isUidInUse = EnemyList.contains(uid);
-    if (isUidInUse) return nullptr;
-    if (Spawns.empty()) return nullptr;
+    if (isUidInUse || Spawns.empty()) return nullptr;
     const auto* const row = FindZombieRow(zombieTypeID);
-    if (!row) return nullptr;
-    std::optional<Info> info = ReadZombieInfo(*row);
-    if (!info) return nullptr;
-    info->Index = uid;
-    info->ZombieID = zombieTypeID;
-    SetStrength(*info, *row, MultiZombieHP, MultiZombieAttack);
-
+    const std::optional<float> rageLimit = row ? ReadRageLimit(*row) : std::nullopt;
+    if (!rageLimit) return nullptr;
     const Zombie zombie = TakeZombieFromPool(row->BundleName);
     if (!zombie) return nullptr;
+
+    Info info = ReadZombieInfo(*row, *rageLimit);
+    info.Index = uid;
+    info.ZombieID = zombieTypeID;
+    SetStrength(info, *row, MultiZombieHP, MultiZombieAttack);
     zombie->ZombieType = zombieTypeID;
-    zombie->InitZombieInfo(*info);
+    zombie->InitZombieInfo(info);
     return zombie;
 }
 
