@@ -109,7 +109,24 @@ struct RoomSimpleInfo {
     void SetHasPassword(bool hasPassword) { HasPW = hasPassword; }
     void SetAllowsLateJoin(bool isAllowed) { AI = isAllowed; }
 
-    void Set(const QivRoomInfo& room);
+    // Copies everything except for the join option, which depends on the player who asks.
+    void Set(const QivRoomInfo& room) {
+        RN = room.Number();
+        RT = room.Title();
+        Mode = room.Mode();
+        ST = room.State();
+        MC = room.PlayerCount();
+        MMC = room.MaxPlayers();
+        OC = room.ObserverCount();
+        MOC = room.MaxObservers();
+        Map = room.MapID();
+        HasPW = room.HasPW;
+        SPW = room.Rules().IsSpecialWarfare();
+        SPWT = room.Rules().WeaponClass();
+        AO = room.AO;
+        AI = room.AI;
+        PV = room.MatchProgress();
+    }
 };
 
 // A player in a room.
