@@ -577,13 +577,13 @@ Ref<GamePlayer> AIBotController::LivingLocalTeammate() const {
 }
 
 // Returns the sideways direction in which the bot has to step to leave the local player's line of fire.
-// Returns zero if the bot isn't in that line, or if the local player isn't its teammate.
-glm::vec3 AIBotController::DirectionOutOfLineOfFire() const {
+// Returns nothing if the bot isn't in that line, or if the local player isn't its teammate.
+std::optional<glm::vec3> AIBotController::DirectionOutOfLineOfFire() const {
     const auto shooter = LivingLocalTeammate();
-    if (!shooter) return {0, 0, 0};
+    if (!shooter) return std::nullopt;
     const glm::vec3 shooterRight = shooter->cameraLookRotation * glm::vec3(1, 0, 0);
     const glm::vec3 toBot = gamePlayer->GetPos() - shooter->GetMy3rdPlayer()->GetPos();
-    if (!IsInLineOfFire(toBot, shooterRight)) return {0, 0, 0};
+    if (!IsInLineOfFire(toBot, shooterRight)) return std::nullopt;
     const bool isLeftOfLine = glm::dot(toBot, shooterRight) < 0;
     return isLeftOfLine ? -shooterRight : shooterRight;
 }
@@ -597,22 +597,21 @@ glm::vec3 AIBotController::RandomStepDirection() const {
     return bodyRotation * direction;
 }
 
+void AIBotController::StepTowards(const glm::vec3& direction) {
+    constexpr float kStepLength = 3;
+    _navAgent->SetDestination(gamePlayer->GetPos() + direction * kStepLength);
+}
+
 // Moves a fighting bot: immediately out of the local player's line of fire, and otherwise once per second in
 // a random direction, so that the bot is harder to hit.
 Coroutine AIBotController::Strafe() {
-    constexpr float kStepLength = 3;
     constexpr int kChecksPerSecond = 5;
-    const auto& bot = gamePlayer;
     for (int check = 1;; ++check) {
         co_await Seconds(1.0 / kChecksPerSecond);
-        const glm::vec3 outOfFire = DirectionOutOfLineOfFire();
-        const bool isInLineOfFire = outOfFire != glm::vec3(0);
-        if (isInLineOfFire) {
-            _navAgent->SetDestination(bot->GetPos() + outOfFire * kStepLength);
-        } else if (check % kChecksPerSecond == 0) {
-            const glm::vec3 direction = RandomStepDirection();
-            _navAgent->SetDestination(bot->GetPos() + direction * kStepLength);
-        }
+        if (const auto outOfLineOfFire = DirectionOutOfLineOfFire())
+            StepTowards(*outOfLineOfFire);
+        else if (check % kChecksPerSecond == 0)
+            StepTowards(RandomStepDirection());
     }
 }
 

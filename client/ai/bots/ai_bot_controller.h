@@ -1,6 +1,8 @@
 // The AI of one bot. The bot walks from waypoint to waypoint, and fights enemies that it sees.
 #pragma once
 
+#include <optional>
+
 #include "client/ai/bots/ai_bot_players.h"
 #include "client/ai/bots/bot_level_table_mgr.h"
 #include "client/ai/bots/strategic_point.h"
@@ -72,8 +74,9 @@ private:
     bool IsReloading() const { return imReload; }
     bool IsMagazineHalfEmpty() const { return Mag < kMagazineSize / 2; }
     engine::Ref<GamePlayer> LivingLocalTeammate() const;
-    glm::vec3 DirectionOutOfLineOfFire() const;
+    std::optional<glm::vec3> DirectionOutOfLineOfFire() const;
     glm::vec3 RandomStepDirection() const;
+    void StepTowards(const glm::vec3& direction);
 
     // ---- coroutines ----
 

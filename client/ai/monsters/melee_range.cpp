@@ -29,9 +29,9 @@ bool IsSamePosition(const glm::vec3& a, const glm::vec3& b) {
 constexpr float kChestHeight = 3;
 constexpr float kHeadHeight = 3.9f;
 
-// Returns whether a monster's arm can hit the player's chest, head, knees or one of the shoulders without
-// touching a wall.
-bool CanHitBody(const glm::vec3& armPosition, const glm::vec3& playerPosition) {
+// Returns whether no wall is between a monster's arm and the player's chest, head, knees or one of the
+// shoulders. The distance doesn't matter here.
+bool HasFreeWayToBody(const glm::vec3& armPosition, const glm::vec3& playerPosition) {
     constexpr float kKneeHeight = 1;
     constexpr float kMiddleToShoulder = 0.7f;
     const glm::vec3 toPlayer = playerPosition - armPosition;
@@ -85,7 +85,7 @@ bool IsInMeleeRange(const glm::vec3& playerPosition, float range, const glm::vec
     const glm::vec3 chest = monsterPosition + glm::vec3(0, kChestHeight, 0);
     const glm::vec3 hop(0, std::max(reachedHeight - kChestHeight, 0.0f), 0);
     if (hop.y > 0 && IsBlocked(chest, hop)) return false;
-    return CanHitBody(chest + hop, playerPosition);
+    return HasFreeWayToBody(chest + hop, playerPosition);
 }
 
 // Returns whether a strike hits the player. Called when the strike of the attack animation lands, and to
@@ -183,17 +183,11 @@ std::optional<glm::vec3> FindAttackPosition(const MonsterRow& row, const glm::ve
     for (const glm::vec3& offset : kAttackOffsets) {
         const auto route = FindRouteNear(playerPosition + offset, row, playerPosition, monsterPosition);
         if (!route) continue;
-        switch (route->approach) {
-            case Approach::Walk:
-            case Approach::Leap:
-                return route->destination;
-            case Approach::WalkThenLeap:
-                if (!leapThroughPlayer) return route->destination;
-                break;
-            case Approach::LeapThroughPlayer:
-                if (!leapThroughPlayer) leapThroughPlayer = route->destination;
-                break;
-        }
+        const bool isDirect = route->approach == Approach::Walk || route->approach == Approach::Leap;
+        if (isDirect) return route->destination;
+        if (leapThroughPlayer) continue;  // Only a direct route is better.
+        if (route->approach == Approach::WalkThenLeap) return route->destination;
+        leapThroughPlayer = route->destination;
     }
     return leapThroughPlayer;
 }

@@ -407,8 +407,8 @@ void NormalZombieSyncObject::Hit(int attackerIndex, int /*damage*/,
     // The local player saw the blood when he fired.
     const bool isBloodAlreadyShown = IsLocalPlayer(attackerIndex);
     if (isBloodAlreadyShown) return;
-    for (const std::uint8_t hitBox : hitBoxes)
-        SpawnBloodEffect(attackingPlayer->GetPos(), static_cast<eHitBoxType>(hitBox));
+    const glm::vec3 shotFrom = attackingPlayer->GetPos();
+    for (const std::uint8_t hitBox : hitBoxes) SpawnBloodEffect(shotFrom, static_cast<eHitBoxType>(hitBox));
 }
 
 // Plays a random one of the sounds that the monster makes when it is hit.
@@ -449,15 +449,16 @@ void NormalZombieSyncObject::SpawnBlood(const glm::vec3& hitPos, const glm::vec3
 bool NormalZombieSyncObject::SpawnBloodDecal(const glm::vec3& hitPos, const glm::vec3& direction,
                                              float maxDistance) {
     constexpr float kDecalLifetime = 8;      // seconds
-    constexpr float kSurfaceOffset = 0.01f;  // keeps the decal visible in front of the wall
-    const LayerMask walls = World::current->layers.Mask({"WorldModel"});
-    const engine::Hit wall = CastRay(hitPos, direction, maxDistance, walls);
-    if (!wall) return false;
+    constexpr float kSurfaceOffset = 0.01f;  // keeps the decal visible in front of the surface
+    const LayerMask wallsAndFloors = World::current->layers.Mask({"WorldModel"});
+    const engine::Hit surface = CastRay(hitPos, direction, maxDistance, wallsAndFloors);
+    if (!surface) return false;
     Random& random = Random::Instance();
     const bool isFirstKind = random.NextInt(0, 2) == 1;
     const auto decal = isFirstKind ? eEventName::Zombie_BloodMark1 : eEventName::Zombie_BloodMark2;
-    const glm::vec3 position = wall.point + wall.normal * kSurfaceOffset;
-    const glm::quat rotation = RotationFacing(wall.normal) * AxisAngle({0, 0, 1}, random.NextFloat(0, 360));
+    const glm::vec3 position = surface.point + surface.normal * kSurfaceOffset;
+    const glm::quat rotation =
+        RotationFacing(surface.normal) * AxisAngle({0, 0, 1}, random.NextFloat(0, 360));
     const glm::vec3 scale(random.NextFloat(1, 2.5f));
     Define::EffectManager().Spawn(decal, position, rotation, kDecalLifetime, scale);
     return true;

@@ -104,7 +104,7 @@ Manager::Result Manager::Setup(int startStageID, const std::vector<StageInfo>& s
 void Manager::Release() {
     _isSetup = false;
     SetPause(true);  // until PVEMode::StageStart()
-    ClearStage();
+    DeactivateAllMonsters();
     _npcList.clear();
     _playerList.clear();
     DestroyAgentsAndObstacles();
@@ -203,8 +203,7 @@ void Manager::AddPlayer(const StageInfo& firstStage, const Ref<Game3rdPlayer>& c
 
 // ---- stages ----
 
-// Deactivates all monsters.
-void Manager::ClearStage() {
+void Manager::DeactivateAllMonsters() {
     for (const auto* list : {&_activeNpcList, &_waitNpcList})
         for (const Npc& monster : std::vector(*list)) DeactivateMonster(monster->_uid);
 }
@@ -228,7 +227,7 @@ Manager::Result Manager::StartStage(int stageID) {
     if (!serverInfo) return kNoSuchStage;
     const StageData* const mapData = FindStageData(stageID);
     if (!mapData) return kNoSuchMapData;
-    ClearStage();
+    DeactivateAllMonsters();
     _playingStageInfo = serverInfo;
     _playingStageData = mapData;
     _stageStartTime = Now();
@@ -499,7 +498,7 @@ void Manager::ApplyDecision(const HostDecision& decision, NPC& monster) {
         case destroy:
             return DeactivateMonster(monster._uid);
         case stage_end:
-            return ClearStage();
+            return DeactivateAllMonsters();
         case create:
         case stage_start:
             return;  // Setup() creates all monsters, and StartStage() starts stages.

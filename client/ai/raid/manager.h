@@ -116,7 +116,7 @@ private:
     void MakeNpc(const StageData& stage, const QivServerCommon::GameProtocol::MonsterInfo& info);
     void MakeStaticItems(const StageInfo& stage) { CreateLootBoxes(stage); }
     void CreateLootBoxes(const StageInfo& stage);
-    void ClearStage();
+    void DeactivateAllMonsters();
     void PlaceClosedBox(int stageID, const MapTool::SpawnPointData& point, const std::string& model);
     void AddPlayer(const StageInfo& firstStage, const engine::Ref<Game3rdPlayer>& character);
     void ApplyMonsterSnapshot(const QivServerCommon::GameProtocol::MonsterSnapshotInfo& snapshot,

@@ -164,8 +164,8 @@ private:
     void OnRevivalAnswer(const QivServerCommon::GameProtocol::ANS_PLAYER_REVIVAL& answer);
     void OnPlayerRevival(int charIndex);
     void ObserveAfterDeath(const Player& killer) override;
-    void ShowPlayerDeath(int playerIndex, int weaponItemID, int hitBoxType);
-    void EndControlOfCharacter(const Player& localPlayer, int weaponItemID);
+    void ShowPlayerDeath(int playerIndex, int killerWeaponID, int hitBoxType);
+    void EndControlOfCharacter(const Player& localPlayer, int killerWeaponID);
     void ObserveRespawnedPlayer(int playerIndex);
     void OnLocalPlayerRespawned(const glm::vec3& position, float protectionTime);
 

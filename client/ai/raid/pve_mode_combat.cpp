@@ -122,7 +122,7 @@ void PVEMode::OnRecevieSetDie(int charIndex, int /*killerIndex*/, int killWeapon
 
 // Lets a player's body fall. The local player loses control of his own character, and reads in the chat about
 // the deaths of others.
-void PVEMode::ShowPlayerDeath(int playerIndex, int weaponItemID, int hitBoxType) {
+void PVEMode::ShowPlayerDeath(int playerIndex, int killerWeaponID, int hitBoxType) {
     constexpr int kPlayerHasFallen = 110674;  // "{0} has fallen."
     const Player victim = FindPlayer(playerIndex);
     if (!victim) return;
@@ -131,18 +131,18 @@ void PVEMode::ShowPlayerDeath(int playerIndex, int weaponItemID, int hitBoxType)
     const Player noKiller;  // The killer is a monster, which the camera doesn't show.
     if (isLocalPlayer || isWatched) StartDeathCamera(noKiller);
     if (isLocalPlayer)
-        EndControlOfCharacter(victim, weaponItemID);
+        EndControlOfCharacter(victim, killerWeaponID);
     else
         AddSystemChatMessage(kPlayerHasFallen, victim->strUserName);
-    victim->OnDie(/*attackPos=*/victim->GetPos(), weaponItemID, hitBoxType);
+    victim->OnDie(/*attackPos=*/victim->GetPos(), killerWeaponID, hitBoxType);
     if (_gameHud) UpdateRanks();
 }
 
 // Ends the local player's control of his character, whose body he now sees from outside.
-void PVEMode::EndControlOfCharacter(const Player& localPlayer, int weaponItemID) {
+void PVEMode::EndControlOfCharacter(const Player& localPlayer, int killerWeaponID) {
     SetPlayerModelVisible(localPlayer, true);
     _gamePlayer->OnDie();
-    MatchEvents::Instance().crossHairVisibilityChanged(false, weaponItemID);
+    MatchEvents::Instance().crossHairVisibilityChanged(false, killerWeaponID);
     localPlayer->replicationData._hp = 0;
 }
 

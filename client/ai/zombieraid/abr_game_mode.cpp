@@ -81,15 +81,25 @@ GameMode::PlayerData& ABRGameMode::UpdateModeItem(const QivServerCommon::LobbyPr
 
 namespace {
 
-// Adds the ids of the zombies that appear in a round to `zombieIDs`, except those that it already contains.
-void AddZombieIDs(const QivData::ZombieRoundInfoTable::Info& round,
-                  const QivData::ZombieWaveInfoTable::RootObject& waveTable, std::vector<int>& zombieIDs) {
-    constexpr bool kWithoutRepetition = true;
+// Returns the ids of the waves in all rounds of a variant of the map.
+std::vector<int> WaveIDs(const QivData::ZombieRoundInfoTable::Info& mapVariant) {
+    std::vector<int> waveIDs;
     for (const std::string* const waveList :
-         {&round.Round1, &round.Round2, &round.Round3, &round.Round4, &round.Round5, &round.HiddenRound})
-        for (const int wave : DataUtil::SplitValueBy(*waveList))
-            if (const auto* const row = waveTable.GetItem(wave))
-                AIManager::StringToUniqueIntList(row->MobList, zombieIDs, kWithoutRepetition);
+         {&mapVariant.Round1, &mapVariant.Round2, &mapVariant.Round3, &mapVariant.Round4, &mapVariant.Round5,
+          &mapVariant.HiddenRound})
+        for (const int waveID : DataUtil::SplitValueBy(*waveList)) waveIDs.push_back(waveID);
+    return waveIDs;
+}
+
+// Returns the id of each type of zombie that appears in these variants of the map, without repetition.
+std::vector<int> UniqueZombieIDs(const std::vector<const QivData::ZombieRoundInfoTable::Info*>& mapVariants,
+                                 const QivData::ZombieWaveInfoTable::RootObject& waveTable) {
+    std::vector<int> zombieIDs;
+    for (const auto* const mapVariant : mapVariants)
+        for (const int waveID : WaveIDs(*mapVariant))
+            if (const auto* const wave = waveTable.GetItem(waveID))
+                AIManager::StringToUniqueIntList(wave->MobList, zombieIDs, /*isUnique=*/true);
+    return zombieIDs;
 }
 
 void DownloadSound(const std::string& name) {
@@ -97,9 +107,9 @@ void DownloadSound(const std::string& name) {
     Define::SoundMgr().Download(name, kStaysLoaded);
 }
 
-void DownloadMusic(const QivData::ZombieRoundInfoTable::Info& round) {
-    const bool hasMusic = !round.BGM.empty() && round.BGM != "NONE";
-    if (hasMusic) DownloadSound(round.BGM);
+void DownloadMusic(const QivData::ZombieRoundInfoTable::Info& mapVariant) {
+    const bool hasMusic = !mapVariant.BGM.empty() && mapVariant.BGM != "NONE";
+    if (hasMusic) DownloadSound(mapVariant.BGM);
 }
 
 void DownloadZombie(const QivData::ZombieInfoTable::Info& row) {
@@ -108,18 +118,16 @@ void DownloadZombie(const QivData::ZombieInfoTable::Info& row) {
     for (const std::string& sound : DataUtil::StringToList(row.Sounds)) DownloadSound(sound);
 }
 
-// Downloads the music and the zombies of all rounds that a map can have at a difficulty.
+// Downloads the music and the zombies of all variants of a map at a difficulty.
 void DownloadMusicAndZombies(int mapID, int difficulty) {
     const auto* const roundTable = GameData::getZombieRoundInfoTable();
     const auto* const zombieTable = GameData::getZombieInfoTable();
     const auto* const waveTable = GameData::getZombieWaveInfoTable();
     const bool hasAllTables = roundTable && waveTable && zombieTable;
     if (!hasAllTables) return;
-    const auto rounds = roundTable->GetAllItemSameID(mapID, difficulty);
-    for (const auto* const round : rounds) DownloadMusic(*round);
-    std::vector<int> zombieIDs;
-    for (const auto* const round : rounds) AddZombieIDs(*round, *waveTable, zombieIDs);
-    for (const int zombieID : zombieIDs)
+    const auto mapVariants = roundTable->GetAllItemSameID(mapID, difficulty);
+    for (const auto* const mapVariant : mapVariants) DownloadMusic(*mapVariant);
+    for (const int zombieID : UniqueZombieIDs(mapVariants, *waveTable))
         if (const auto* const row = zombieTable->GetItem(zombieID)) DownloadZombie(*row);
 }
 

@@ -202,9 +202,9 @@ struct ZombieCount {
 // A wave as the table describes it.
 struct WaveInfo {
     std::vector<int> spawnPoints;
-    std::vector<ZombieCount> zombies;  // empty if there are no spawn points
-    bool isFaulty = false;             // The table doesn't have one count for each type of zombie.
-    bool lacksZombies = false;         // Some types are left out, because the table lacks their counts.
+    std::vector<ZombieCount> zombies;     // empty if there are no spawn points
+    bool hasWrongNumberOfCounts = false;  // The table doesn't have one count for each type of zombie.
+    bool isIncomplete = false;            // Some types are left out, because the table lacks their counts.
 };
 
 std::vector<int> SplitUniqueInts(const std::string& list) {
@@ -224,10 +224,10 @@ WaveInfo ReadWave(int waveID) {
     const std::vector<int> zombieTypeIDs = DataUtil::SplitValueBy(row->MobList);
     const std::vector<int> counts = DataUtil::SplitValueBy(row->Counts);
     WaveInfo wave;
-    wave.isFaulty = counts.size() != zombieTypeIDs.size();
+    wave.hasWrongNumberOfCounts = counts.size() != zombieTypeIDs.size();
     wave.spawnPoints = SplitUniqueInts(row->RespawnPos);
     if (wave.spawnPoints.empty()) return wave;  // No zombies can appear.
-    wave.lacksZombies = counts.size() < zombieTypeIDs.size();
+    wave.isIncomplete = counts.size() < zombieTypeIDs.size();
     for (std::size_t i = 0; i < std::min(zombieTypeIDs.size(), counts.size()); ++i)
         wave.zombies.push_back({zombieTypeIDs[i], counts[i]});
     return wave;
@@ -243,17 +243,15 @@ double SpawnDelay(int zombieTypeID) {
 
 // Spawns a wave of the wave table, and waits until its zombies are dead or the time is over. In the last wave
 // of the match, the players have to kill all zombies.
-Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWave) {
+Coroutine AIManager::RunWave(int waveID, float timeLimit, bool isLastWaveOfRound) {
     constexpr int kLastRound = 5;
-    const bool isLastWaveOfMatch = CurrentRound() == kLastRound && isLastWave;
-    if (isLastWaveOfMatch) timeLimit = kNoTimeLimit;
-
+    const bool isLastWaveOfMatch = CurrentRound() == kLastRound && isLastWaveOfRound;
     const WaveInfo wave = ReadWave(waveID);
-    if (wave.isFaulty) co_await NextFrame();  // A faulty wave mustn't end in its first frame.
+    if (wave.hasWrongNumberOfCounts) co_await NextFrame();  // The wave mustn't end in its first frame.
     for (const auto& [zombieTypeID, count] : wave.zombies)
         co_await SpawnZombies(zombieTypeID, count, wave.spawnPoints);
-    if (wave.lacksZombies) co_return;  // without waiting for the death of the others
-    co_await WaitForEndOfWave(timeLimit);
+    if (wave.isIncomplete) co_return;  // without waiting for the death of the others
+    co_await WaitForEndOfWave(isLastWaveOfMatch ? kNoTimeLimit : timeLimit);
     co_await NextFrame();  // The next wave begins a frame later.
 }
 
@@ -288,7 +286,7 @@ using Info = AIZombieBase::ZombieInfomation;
 
 // Returns how much damage a player has to do before the zombie forgets who has hurt it. The zombie table
 // contains a percentage of the zombie's health, as text. Returns nothing if that isn't a number.
-std::optional<float> ReadRageLimit(const QivData::ZombieInfoTable::Info& row) {
+std::optional<float> ReadRageDamageLimit(const QivData::ZombieInfoTable::Info& row) {
     float percent = 0;
     const char* const begin = row.RageDamageLimit.data();
     const char* const end = begin + row.RageDamageLimit.size();
@@ -315,9 +313,9 @@ std::map<eWeaponClass, float> ReadDamageFactors(const QivData::ZombieInfoTable::
 }
 
 // Copies the values of a type of zombie from its row in the zombie table.
-Info ReadZombieInfo(const QivData::ZombieInfoTable::Info& row, float rageLimit) {
+Info ReadZombieInfo(const QivData::ZombieInfoTable::Info& row, float rageDamageLimit) {
     Info info;
-    info.RageDamageLimit = rageLimit;
+    info.RageDamageLimit = rageDamageLimit;
     info.NameIndex = row.NameID;
     info.ReseultScore = row.GetScore;
     info.isBoss = row.isBoss > 0;
@@ -370,12 +368,13 @@ AIManager::Zombie AIManager::PrepareZombie(int uid, int zombieTypeID) {
     const bool isUidInUse = EnemyList.contains(uid);
     if (isUidInUse || Spawns.empty()) return nullptr;
     const auto* const row = FindZombieRow(zombieTypeID);
-    const std::optional<float> rageLimit = row ? ReadRageLimit(*row) : std::nullopt;
-    if (!rageLimit) return nullptr;
+    if (!row) return nullptr;
+    const std::optional<float> rageDamageLimit = ReadRageDamageLimit(*row);
+    if (!rageDamageLimit) return nullptr;
     const Zombie zombie = TakeZombieFromPool(row->BundleName);
     if (!zombie) return nullptr;
 
-    Info info = ReadZombieInfo(*row, *rageLimit);
+    Info info = ReadZombieInfo(*row, *rageDamageLimit);
     info.Index = uid;
     info.ZombieID = zombieTypeID;
     SetStrength(info, *row, MultiZombieHP, MultiZombieAttack);

@@ -45,7 +45,7 @@ public:
     engine::Coroutine Round(int waveIndex, float timeLimit, bool isLastWave) {
         return RunWave(waveIndex, timeLimit, isLastWave);
     }
-    engine::Coroutine RunWave(int waveID, float timeLimit, bool isLastWave);
+    engine::Coroutine RunWave(int waveID, float timeLimit, bool isLastWaveOfRound);
     void SpawnAI(int uid, int zombieTypeID, int spawnIndex, int targetPlayer);
     void SpawnAI(int uid, int zombieTypeID, int spawnIndex);
 

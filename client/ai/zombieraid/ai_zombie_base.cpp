@@ -441,7 +441,7 @@ Coroutine AIZombieBase::Attack() { co_await PauseBetweenStates(); }
 Coroutine AIZombieBase::OffMeshControll() { co_await PauseBetweenStates(); }
 
 // Stands still for an attack animation. The animation's events turn on the collider that hurts players.
-Coroutine AIZombieBase::PerformAttack(std::string animation, float animationSeconds) {
+Coroutine AIZombieBase::AttackWithAnimation(std::string animation, float animationSeconds) {
     if (!Target()) co_return;
     StopMoving();
     PlaySound(ZSoundType::Attack);
@@ -493,10 +493,10 @@ bool AIZombieBase::IsAtLink() const { return _Agent->IsRunning() && _Agent->IsOn
 
 // Jumps or teleports to the other end of the link. A zombie that can do neither looks for another path.
 Coroutine AIZombieBase::CrossLink() {
-    constexpr double kTimeToFindPath = 0.5;  // seconds
+    constexpr double kSecondsToFindPath = 0.5;
     if (!CanJump) {
         AvoidNextLink();
-        co_await Seconds(kTimeToFindPath);
+        co_await Seconds(kSecondsToFindPath);
     } else if (JumpsOverLinks()) {
         co_await Jump();
     } else {

@@ -145,7 +145,7 @@ protected:
     void Chase(const Game3rdPlayer& player);
     bool HasReached(const Game3rdPlayer& player) const;
     void Brake();
-    engine::Coroutine PerformAttack(std::string animation, float seconds);
+    engine::Coroutine AttackWithAnimation(std::string animation, float seconds);
 
     bool isDead = false;
     bool isOnOffmesh = false;  // see IsJumping()

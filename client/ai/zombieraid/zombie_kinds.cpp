@@ -70,7 +70,7 @@ void ABRNormalZombie::AddState() {
     isHaveRun = CanJump = true;
 }
 
-Coroutine ABRNormalZombie::Attack() { co_await PerformAttack("Attack", AttackSeconds()); }
+Coroutine ABRNormalZombie::Attack() { co_await AttackWithAnimation("Attack", AttackSeconds()); }
 
 // ---- the hulk ----
 
@@ -90,7 +90,7 @@ Coroutine ABRHulkZombie::Move() {
 
 Coroutine ABRHulkZombie::Attack() {
     constexpr float kDuration = 2;  // seconds
-    co_await PerformAttack("Attack00", kDuration);
+    co_await AttackWithAnimation("Attack00", kDuration);
 }
 
 void ABRHulkZombie::OnChangeTarget() { StartSpecialAttack(); }
@@ -307,7 +307,7 @@ void ABREliteZombie::AddState() {
         SpecialAttackRange->_Detector = {this, &ABREliteZombie::SpecialAttack_AddDamageToPlayer};
 }
 
-Coroutine ABREliteZombie::Attack() { co_await PerformAttack("Attack", AttackSeconds()); }
+Coroutine ABREliteZombie::Attack() { co_await AttackWithAnimation("Attack", AttackSeconds()); }
 
 // Tells the server that the rotating attack has hit a player.
 void ABREliteZombie::SpecialAttack_AddDamageToPlayer(SceneObject& target) {
