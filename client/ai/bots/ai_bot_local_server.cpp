@@ -406,8 +406,8 @@ Ammo GetFullAmmo(const WEAPONINFO& weapon) {
 
 }  // namespace
 
-// Removes a dropped weapon from the ground, and calls `onResult`, which gives it to the local player with full
-// ammunition. Does nothing if the weapon has already disappeared.
+// Removes a dropped weapon from the ground, and calls `onResult`, which gives it to the local player with
+// full ammunition. Does nothing if the weapon has already disappeared.
 void AIBotLocalServer::PickUpWeapon(int itemUid, eEquipSlot slot, bool equipsImmediately,
                                     const OnWeaponPickedUp& onResult) {
     const auto dropped = _droppedItems.find(itemUid);

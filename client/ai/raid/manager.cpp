@@ -485,14 +485,14 @@ void Manager::CarryOutDueDecisions() {
     }
 }
 
-// Applies a decision of the host to a monster. Most are about one monster, and `stage_end` is about all.
+// Applies a decision of the host to a monster. The end of a stage removes all monsters.
 void Manager::ApplyDecision(const HostDecision& decision, NPC& monster) {
     using enum eSyncFrameEvent;
     switch (decision->_type) {
-        case state:  // An attack begins, or the boss's whirlwind begins or ends.
+        case state:  // queues an attack, or starts or ends the boss's whirlwind
             return monster.SetState(decision);
         case move:
-        case attack:
+        case attack:  // a queued attack that is due
         case dead:
             return monster.SyncFrameState(decision->_type, decision);
         case destroy:

@@ -106,13 +106,12 @@ void AIEnemyController::FindTarget() {
 
 // ---- states ----
 
-// Runs the current state again and again. When the enemy has to switch to another state immediately, a new
-// loop replaces this one.
+// Runs one state after the other, until RestartStateLoop() replaces this loop by a new one.
 Coroutine AIEnemyController::RunStateLoop() {
     const int ownLoopId = _stateLoopId;
     for (;;) {
         CoroutineHandle stateCoroutine = StartCurrentState();
-        // "Idle", for example, immediately switches to "Move" if the enemy has a target.
+        // Starting a state can replace the loop: "Idle" immediately switches to "Move" if there is a target.
         const bool isReplaced = ownLoopId != _stateLoopId;
         if (isReplaced) {
             stateCoroutine.Stop();
