@@ -364,7 +364,7 @@ void ABREliteZombie::FollowWhileSpinning(const Game3rdPlayer& player) {
 }
 
 // Lets the shield absorb the damage. If that is too much for the shield, it breaks, and the rest hurts the
-// zombie.
+// zombie, which may answer with missiles.
 void ABREliteZombie::OnHit(int weaponType, int attackerIndex, eHitBoxType hitBoxType, int damage,
                            int remainingHealth) {
     if (IsDead()) return;
