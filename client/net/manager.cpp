@@ -91,7 +91,7 @@ struct Manager::State : engine::Object {
         return *connection;
     }
 
-    // Lets UpdateRequests() run in each frame. Does nothing if it does already.
+    // Lets UpdateRequests() run in each frame. `Add` ignores a handler that it already has.
     void StartUpdatingRequests() { engine::World::current->onFrameStart.Add({this, &State::UpdateRequests}); }
 
     // Remembers a request that is about to be sent, until it is answered, fails or times out.
