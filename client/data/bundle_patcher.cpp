@@ -337,15 +337,15 @@ engine::Coroutine BundlePatcher::WaitAfterFailure(const Request& request, int fa
     return WaitBeforeRetry(failures, NameIfMissingOnServer(request.file.FileName, request.Response()));
 }
 
-// Waits for one of the requested files, and reads it into the game. Tries again until that succeeds, unless
-// the game works without the file.
+// Waits for one of the requested files, and reads it into the game. If that fails, requests it again, together
+// with the later files that have failed, unless the game works without the file.
 engine::Coroutine BundlePatcher::FinishRequest(Requests* requests, std::size_t index) {
     Request& request = (*requests)[index];
     if (!request.NeedsDownload()) co_return;  // the file was read from the program itself
     co_await WaitForResponse(&request);
     for (int failures = 1; !ApplyOrSkip(request); ++failures) {
         co_await WaitAfterFailure(request, failures);
-        RetryDownloads(*requests, index);  // this request, and later ones that have failed
+        RetryDownloads(*requests, index);
         co_await WaitForResponse(&request);
     }
     request.download = nullptr;  // frees the file's memory

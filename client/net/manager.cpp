@@ -302,7 +302,8 @@ std::string ServerFunctionOf(const std::string& messageName) { return "FUNC_" + 
 }  // namespace
 
 // Sends a request, or keeps it until the connection is restored. `onAnswer` receives the server's answer, or
-// a failure if there is none in time. Returns false if the request can't be sent, which is a failure, too.
+// a failure if there is none in time. If the request can't be sent, returns false, and `onAnswer` receives a
+// failure in the next frame.
 bool Manager::Send(eHubType hubType, std::string methodName, std::string json, std::string_view requestName,
                    AnswerHandler onAnswer, bool blocksInput) {
     State& state = ManagerState();
