@@ -493,7 +493,7 @@ std::shared_ptr<DownloadedBundlePatcher::BundleDownloads> DownloadedBundlePatche
 
 // Requests all bundles in `missing` and empties the list. Bundles whose download fails can be put back into
 // it.
-void DownloadedBundlePatcher::StartBundleDownloads() {
+void DownloadedBundlePatcher::RequestMissingBundles() {
     const auto requested = std::exchange(_bundleDownloads->missing, {});
     for (const auto* asset : requested) StartBundleDownload(asset);
 }
@@ -530,7 +530,7 @@ std::string DownloadedBundlePatcher::NameOfBundleMissingOnServer() const {
 // Downloads everything that the login needs: the data tables, the agreements and all bundles.
 engine::Coroutine DownloadedBundlePatcher::PreDownload() {
     _bundleDownloads = ListBundles();
-    StartBundleDownloads();
+    RequestMissingBundles();
     co_await BundlePatcher::PreDownload();  // the tables and agreements, while the bundles are downloaded
     co_await FinishBundleDownloads();
     _bundleDownloads = nullptr;
@@ -546,7 +546,7 @@ engine::Coroutine DownloadedBundlePatcher::FinishBundleDownloads() {
         if (areOnlyFailedOnesLeft) {
             ++failedAttempts;
             co_await WaitBeforeRetry(failedAttempts, NameOfBundleMissingOnServer());
-            StartBundleDownloads();
+            RequestMissingBundles();
         }
         co_await engine::NextFrame();
     }
