@@ -249,8 +249,8 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
     const std::vector<Hub*> hubs = FindHubs(hubTypes);
     if (hubs.empty()) return;
     const auto* serverInfo = GetConnectAddressInfo(server);
-    if (!serverInfo || serverInfo->address.empty())
-        QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
+    const bool hasAddress = serverInfo && !serverInfo->address.empty();
+    if (!hasAddress) QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
     if (!serverInfo) return;
 
     SignalR& connection = ManagerState().FindOrCreateConnection(server, serverInfo->serverName);

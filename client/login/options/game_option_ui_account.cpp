@@ -386,7 +386,7 @@ void GameOptionUi::ShowCurrentRegion() {
 void GameOptionUi::OnRegionDropdownValueChange(int index) {
     const std::string newRegion = ServiceManager::GetRegionInfoList().at(index).CC;  // region code
     const auto* current = ServiceManager::Instance().CurrentServiceRegion();
-    if (current && current->CC == newRegion) return;  // region code
+    if (current && current->CC == newRegion) return;
     ShowCurrentRegion();
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kAccountNotice, kChangeRegionQuestion,
                                   {this, [this, newRegion] { LogoutForChangeRegion(newRegion); }}, {});
