@@ -75,7 +75,7 @@ void SubLoading::Update() {
     State& state = State::Instance();
     const auto reason = state.MostImportantReason();
     if (!reason) return state.HideIfShown();
-    if (!state.overlay) {  // the previous one was deleted with its scene
+    if (!state.overlay) {  // each scene needs its own
         state.overlay = CreateOverlay();
         state.shownReason.reset();
     }
