@@ -64,7 +64,7 @@ Ref<::AIBotLocalServer> Define::AIBotLocalServer() { return FindCached(Instance(
 // Finds the objects of the current map by their numbers.
 Ref<WorldObjectMgr> Define::QivWorldObjMgr() {
     Ref<WorldObjectMgr>& manager = Instance().worldObjects;
-    if (FindCached(manager)) return manager;
+    if (const auto found = FindCached(manager)) return found;
     // Tests create "GameMain" without this manager.
     if (const auto client = QivClient()) manager = client->Owner().Add<WorldObjectMgr>();
     return manager;

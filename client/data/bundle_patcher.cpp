@@ -337,15 +337,15 @@ engine::Coroutine BundlePatcher::WaitAfterFailure(const Request& request, int fa
     return WaitBeforeRetry(failures, NameIfMissingOnServer(request.file.FileName, request.Response()));
 }
 
-// Waits for one of the requested files, and reads it into the game. Tries again until that succeeds, unless
-// the game works without the file.
+// Waits for one of the requested files, and reads it into the game. If that fails, requests it again, together
+// with the later files that have failed, unless the game works without the file.
 engine::Coroutine BundlePatcher::FinishRequest(Requests* requests, std::size_t index) {
     Request& request = (*requests)[index];
     if (!request.NeedsDownload()) co_return;  // the file was read from the program itself
     co_await WaitForResponse(&request);
     for (int failures = 1; !ApplyOrSkip(request); ++failures) {
         co_await WaitAfterFailure(request, failures);
-        RetryDownloads(*requests, index);  // this request, and later ones that have failed
+        RetryDownloads(*requests, index);
         co_await WaitForResponse(&request);
     }
     request.download = nullptr;  // frees the file's memory
@@ -493,7 +493,7 @@ std::shared_ptr<DownloadedBundlePatcher::BundleDownloads> DownloadedBundlePatche
 
 // Requests all bundles in `missing` and empties the list. Bundles whose download fails can be put back into
 // it.
-void DownloadedBundlePatcher::StartBundleDownloads() {
+void DownloadedBundlePatcher::RequestMissingBundles() {
     const auto requested = std::exchange(_bundleDownloads->missing, {});
     for (const auto* asset : requested) StartBundleDownload(asset);
 }
@@ -530,7 +530,7 @@ std::string DownloadedBundlePatcher::NameOfBundleMissingOnServer() const {
 // Downloads everything that the login needs: the data tables, the agreements and all bundles.
 engine::Coroutine DownloadedBundlePatcher::PreDownload() {
     _bundleDownloads = ListBundles();
-    StartBundleDownloads();
+    RequestMissingBundles();
     co_await BundlePatcher::PreDownload();  // the tables and agreements, while the bundles are downloaded
     co_await FinishBundleDownloads();
     _bundleDownloads = nullptr;
@@ -546,7 +546,7 @@ engine::Coroutine DownloadedBundlePatcher::FinishBundleDownloads() {
         if (areOnlyFailedOnesLeft) {
             ++failedAttempts;
             co_await WaitBeforeRetry(failedAttempts, NameOfBundleMissingOnServer());
-            StartBundleDownloads();
+            RequestMissingBundles();
         }
         co_await engine::NextFrame();
     }

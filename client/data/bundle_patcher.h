@@ -116,7 +116,7 @@ protected:
 private:
     struct BundleDownloads;
     static std::shared_ptr<BundleDownloads> ListBundles();
-    void StartBundleDownloads();
+    void RequestMissingBundles();
     void StartBundleDownload(const QivData::ResourcesMap::Info* asset);
     engine::Coroutine FinishBundleDownloads();
     std::string NameOfBundleMissingOnServer() const;

@@ -62,7 +62,6 @@ void PatchScene::OnRetryCountdown(int seconds, const std::string& missingFile) {
 // The manifest has to come before the bundles, and the bundles before all that is taken from them: atlases,
 // sounds, and the assets of the player's language.
 engine::Coroutine PatchScene::LoadGameAndOpenLogin() {
-    constexpr auto kLoginScene = eSceneName::mobileloginscene_new;
     WeaponButeManager::Initialize();                                    // reads the weapon table
     co_await BundlePatcher::Instance()->DownloadAssetBundleManifest();  // the bundles' dependencies
     SetProgressValue(value + kProgressPerStep);
@@ -72,7 +71,7 @@ engine::Coroutine PatchScene::LoadGameAndOpenLogin() {
     Define::SoundMgr().PreloadUiSound();
     UseLanguageAssets();
     SetProgressValue(kFullProgress);
-    Define::QivClient()->SceneSwitcher()->SwitchScene(kLoginScene);
+    Define::QivClient()->SceneSwitcher()->SwitchScene(eSceneName::mobileloginscene_new);
 }
 
 engine::Coroutine PatchScene::Initialize() { return LoadGameAndOpenLogin(); }

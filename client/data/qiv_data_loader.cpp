@@ -145,7 +145,8 @@ void QivDataLoader::StartLoadCoroutine(int loaderCount) {
     engine::World::current->onFrameStart.Add({this, &QivDataLoader::OpenQueuedBundles});
 }
 
-// Starts to open queued bundles in each frame, as long as the frame has time left.
+// Called in each frame. Starts to open queued bundles until the frame's time is spent, or until
+// `_maxOpeningCount` bundles are being opened.
 void QivDataLoader::OpenQueuedBundles() {
     const FrameBudget budget;
     while (!_waitingList.empty() && _openingCount < _maxOpeningCount && !budget.IsSpent()) {

@@ -21,9 +21,12 @@ std::string SlangFilter::ChatFiltering(const std::string& original) const {
     std::size_t position = 0;
     while (position < filtered.size()) {
         const std::size_t wordLength = bannedWords.Match(upperCaseText, position);
+        if (wordLength == 0) {  // no banned word begins here
+            ++position;
+            continue;
+        }
         std::fill_n(filtered.begin() + position, wordLength, u'*');
-        const bool isBannedWord = wordLength > 0;
-        position += isBannedWord ? wordLength : 1;
+        position += wordLength;
     }
     return engine::ToUtf8(filtered);
 }

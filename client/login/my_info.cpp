@@ -120,15 +120,16 @@ void AddCollectedRewards(PackageInfo& package, const PackageInfo& update) {
 // or collected a reward.
 void MyInfo::UpdatePackage(const PackageInfo& update) {
     const int packageID = update.PackageGroup();
-    const bool areAllRewardsCollected = update.AreAllRewardsClaimed();
     const auto listed = std::ranges::find(incompletePackageList, packageID, &PackageInfo::PackageGroup);
     const bool isListed = listed != incompletePackageList.end();
+    if (update.AreAllRewardsClaimed()) {
+        if (isListed) incompletePackageList.erase(listed);
+        return;
+    }
     const bool isEmptyAnswer = packageID == 0;  // the server's answer contains no package
-    if (isListed && areAllRewardsCollected)
-        incompletePackageList.erase(listed);
-    else if (isListed)
+    if (isListed)
         AddCollectedRewards(*listed, update);
-    else if (!isEmptyAnswer && !areAllRewardsCollected)
+    else if (!isEmptyAnswer)
         incompletePackageList.push_back(update);
 }
 

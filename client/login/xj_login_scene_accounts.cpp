@@ -300,9 +300,11 @@ void XJLoginScene::LogInWithFacebookToken() {
 template <class Answer>
 void XJLoginScene::OnProviderAnswer(const Answer& answer, eProviderType type) {
     const int resultCode = answer.ResultCode(), publisherCode = answer.XjCode;
-    const bool needsBirthday = publisherCode == kBirthdayMissing;
-    if (needsBirthday || resultCode == 0) StoreAccountKeys(answer);
-    if (needsBirthday) return SendBirthdayAndEnterGame(type);
+    if (publisherCode == kBirthdayMissing) {
+        StoreAccountKeys(answer);
+        return SendBirthdayAndEnterGame(type);
+    }
+    if (resultCode == 0) StoreAccountKeys(answer);
     if (resultCode == 0 && publisherCode == kAccepted) return EnterGame(type);
     const char* const request = type == FACEBOOK ? "ResSocialAuth" : "ResXjAppleAuth";
     const int failCode = resultCode != 0 ? resultCode : publisherCode;

@@ -25,7 +25,7 @@ void ShowReconnecting() {
 }  // namespace
 
 // Tells the player why the connection is lost, and returns to the login.
-void EndSessionAfterConnectionLoss(bool /*stoppedByClient*/, Reason reason) {
+void EndSessionAfterConnectionLoss(bool /*stoppedByClient, always false*/, Reason reason) {
     const auto client = ::Define::QivClient();
     if (!client) return;
     switch (reason) {

@@ -91,7 +91,7 @@ struct Manager::State : engine::Object {
         return *connection;
     }
 
-    // Lets UpdateRequests() run in each frame. Does nothing if it does already.
+    // Lets UpdateRequests() run in each frame. `Add` ignores a handler that it already has.
     void StartUpdatingRequests() { engine::World::current->onFrameStart.Add({this, &State::UpdateRequests}); }
 
     // Remembers a request that is about to be sent, until it is answered, fails or times out.
@@ -249,8 +249,8 @@ void Manager::Connect(eConnectAddressType server, const std::vector<eHubType>& h
     const std::vector<Hub*> hubs = FindHubs(hubTypes);
     if (hubs.empty()) return;
     const auto* serverInfo = GetConnectAddressInfo(server);
-    if (!serverInfo || serverInfo->address.empty())
-        QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
+    const bool hasAddress = serverInfo && !serverInfo->address.empty();
+    if (!hasAddress) QivLog::LogWarning("no address for " + Define::HubName(hubTypes.front()));
     if (!serverInfo) return;
 
     SignalR& connection = ManagerState().FindOrCreateConnection(server, serverInfo->serverName);
@@ -302,7 +302,8 @@ std::string ServerFunctionOf(const std::string& messageName) { return "FUNC_" + 
 }  // namespace
 
 // Sends a request, or keeps it until the connection is restored. `onAnswer` receives the server's answer, or
-// a failure if there is none in time. Returns false if the request can't be sent, which is a failure, too.
+// a failure if there is none in time. If the request can't be sent, returns false, and `onAnswer` receives a
+// failure in the next frame.
 bool Manager::Send(eHubType hubType, std::string methodName, std::string json, std::string_view requestName,
                    AnswerHandler onAnswer, bool blocksInput) {
     State& state = ManagerState();

@@ -25,8 +25,8 @@ void AnchorSafeArea::UpdateAnchorSafeArea() {
 // Moves a widget at the left or right side of the screen inwards, by the width of the notch there.
 void AnchorSafeArea::AvoidNotch() {
     using Side = ScreenAnchor::Side;
-    const float leftNotch = ZeroIfNarrow(safeArea.min.x);
-    const float rightNotch = ZeroIfNarrow(Screen::Instance().size.x - safeArea.max.x);
+    const float leftNotch = NotchWidth(safeArea.min.x);
+    const float rightNotch = NotchWidth(Screen::Instance().size.x - safeArea.max.x);
     switch (_anchor->side) {
         case Side::BottomLeft:
         case Side::Left:

@@ -15,8 +15,9 @@ private:
     void UpdateAnchorSafeArea();
     void AvoidNotch();
 
-    static constexpr float PIXEL_OVER_LIMIT = 50;  // notches narrower than this many pixels are ignored
-    static float ZeroIfNarrow(float notchWidth) { return notchWidth < PIXEL_OVER_LIMIT ? 0 : notchWidth; }
+    static constexpr float PIXEL_OVER_LIMIT =
+        50;  // a margin narrower than this many pixels counts as no notch
+    static float NotchWidth(float margin) { return margin < PIXEL_OVER_LIMIT ? 0 : margin; }
 
     engine::Ref<engine::ScreenAnchor> _anchor;
     // The part of the screen without notches when the widget was moved last, in pixels.

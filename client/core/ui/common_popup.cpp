@@ -82,11 +82,14 @@ void CommonPopup::ShowTexts(const std::string& title, const std::string& content
 void CommonPopup::OnFrame() {
     const bool hasTwoButtons = _twoBtnSet.IsVisible();
     const ButtonSet& buttons = hasTwoButtons ? _twoBtnSet : _oneBtnSet;
-    const bool isReturnPressed = _issueToken.TryConsumeKey(keys::Return);
-    if (!isReturnPressed && !_issueToken.TryConsumeBackKey()) return;
-    const bool isConfirmed = isReturnPressed || !hasTwoButtons;
-    const auto& button = isConfirmed ? buttons._confirmBtn : buttons._cancelBtn;
-    if (button && buttons.IsVisible()) button->onClick();
+    const auto& cancelButton = hasTwoButtons ? buttons._cancelBtn : buttons._confirmBtn;
+    const auto press = [&buttons](const auto& button) {
+        if (button && buttons.IsVisible()) button->onClick();
+    };
+    if (_issueToken.TryConsumeKey(keys::Return))
+        press(buttons._confirmBtn);
+    else if (_issueToken.TryConsumeBackKey())
+        press(cancelButton);
 }
 
 void CommonPopup::Hide() {

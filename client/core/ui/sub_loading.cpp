@@ -51,6 +51,12 @@ struct SubLoading::State {
         const auto reconnecting = std::ranges::find_if(activeReasons, isReconnecting);
         return *(reconnecting == activeReasons.end() ? activeReasons.front() : *reconnecting).lock();
     }
+
+    void HideIfShown() {
+        if (!shownReason) return;
+        shownReason.reset();
+        if (overlay) HideOverlay(*overlay);
+    }
 };
 
 SubLoading::Handle SubLoading::Show(const std::string& text) { return State::Instance().AddReason({text}); }
@@ -68,17 +74,14 @@ bool SubLoading::IsVisible() { return State::Instance().shownReason.has_value();
 void SubLoading::Update() {
     State& state = State::Instance();
     const auto reason = state.MostImportantReason();
-    if (reason && !state.overlay) {  // each scene needs its own
+    if (!reason) return state.HideIfShown();
+    if (!state.overlay) {  // each scene needs its own
         state.overlay = CreateOverlay();
         state.shownReason.reset();
     }
     if (state.shownReason == reason) return;
     state.shownReason = reason;
-    if (!state.overlay) return;
-    if (reason)
-        ShowReason(*state.overlay, *reason);
-    else
-        HideOverlay(*state.overlay);
+    if (state.overlay) ShowReason(*state.overlay, *reason);
 }
 
 // Creates the overlay in the current scene. Logs an error and returns null if that fails.

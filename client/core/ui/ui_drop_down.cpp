@@ -91,12 +91,12 @@ void UIDropDown::SetLine(std::vector<DropDownValue> values) { ReplaceLines(std::
 
 // Replaces all lines of the list, and closes it. The objects of the old lines are reused for the new ones.
 void UIDropDown::ReplaceLines(std::vector<DropDownValue> values) {
-    CollectLinesOfLayout();  // the objects of these lines are reused, too
+    CollectLinesOfLayout();
     if (OpenList() == this) SetOpen(false);
-    ReturnLinesToPool();  // the list is empty now
+    ReturnLinesToPool();
     Values = std::move(values);
     for (const DropDownValue& value : Values) AppendLine(value);
-    UpdateCanOpen();  // depends on the number of lines
+    UpdateCanOpen();
 }
 
 // Adds a line at the end of the list. The line stays hidden until the list opens.

@@ -91,8 +91,9 @@ struct BotItems {
 
 // Returns all items for bots except those that the player uses, so that bots look different from him.
 BotItems BotItemsExceptThoseOfPlayer() {
-    BotItems botItems;
+    BotItems botItems;  // begins with all items
     const ItemManager& inventory = ItemManager::Instance();
+    botItems.characters.Remove(inventory.currentCharactorID());
     const std::pair<eEquipSlot, ItemList&> listsBySlot[] = {
         {eEquipSlot::WEAPONSLOT_MAIN_1, botItems.mainWeapons},
         {eEquipSlot::WEAPONSLOT_MAIN_2, botItems.mainWeapons},
@@ -100,7 +101,6 @@ BotItems BotItemsExceptThoseOfPlayer() {
         {eEquipSlot::WEAPONSLOT_MELEE, botItems.knives},
         {eEquipSlot::WEAPONSLOT_THROWN, botItems.grenades},
     };
-    botItems.characters.Remove(inventory.currentCharactorID());
     for (const auto& [slot, list] : listsBySlot)
         if (const auto item = inventory.GetItemByEquipInfo(slot)) list.Remove(item->itemID);
     return botItems;

@@ -142,13 +142,12 @@ void RoomListUiElement::UpdateUi(const RoomList::Room* room) {
 
 // Fills this row of the list with what the player has to know about a room before joining it.
 void RoomListUiElement::ShowRoom(const RoomList::Room& room) {
-    const bool isLocked = room.HasPassword();
     _number->text = std::to_string(room.Number());
     _title->text = room.Title();
     _mode->SetStringID(ModeNameTextID(room));
     _state->text = StateText(room);
     _memberCount->text = Format("{0}/{1}", room.PlayerCount(), room.MaxPlayers());
-    if (_Lock) _Lock->Owner().SetActive(isLocked);
+    if (_Lock) _Lock->Owner().SetActive(room.HasPassword());
     ShowMap(room);
     ShowSpecialWeapon(room);
     ShowObserverAndLateJoinIcons(room);

@@ -33,6 +33,9 @@ void SendNewAccountEvent(const char* eventName) {
 struct AccountAnswer {
     eExistsAccount exists = eExistsAccount::notExisted;
     std::optional<int> resultCode;  // empty until the request has succeeded (0) or failed
+
+    bool HasArrived() const { return resultCode.has_value(); }
+    bool IsError() const { return HasArrived() && *resultCode != 0; }
 };
 
 // Asks the server whether an account exists. The answer is filled in later. It is shared, because the server
@@ -66,9 +69,8 @@ Coroutine Login::CertFirebase(Handler<bool, const std::string&>) { co_return; }
 // or the connection is lost, the player gets an error message and the login screen.
 Coroutine Login::CheckAccountExists(std::string accountId, Handler<eExistsAccount> onAnswer) {
     const auto answer = RequestAccountExists(*this, accountId);
-    while (!answer->resultCode) co_await NextFrame();
-    const bool hasFailed = *answer->resultCode != 0;
-    if (hasFailed)
+    while (!answer->HasArrived()) co_await NextFrame();
+    if (answer->IsError())
         ShowErrorAndLoginScreen();
     else
         onAnswer(answer->exists);

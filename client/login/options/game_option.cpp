@@ -131,11 +131,14 @@ void ApplyServerSensitivity(GameOption::ServerOptions& options, const GameOption
     const bool hasUsedTouch = NHUDFirstSteps::HasPlayedWithTouch();
     const bool hasUsedMouse = NHUDFirstSteps::HasPlayedWithMouse();
     const bool isNewDevice = !hasUsedTouch && !hasUsedMouse;
+    if (isNewDevice) {
+        if (!isMouseDefault) options.touchSensitivity = saved;
+        if (!isTouchDefault) options.mouseSensitivity = saved;
+        return;
+    }
     // Even the mouse's default can come from touch, because it was once the default for touch.
-    const bool isForTouch = hasUsedTouch || (isNewDevice && !isMouseDefault);
-    const bool isForMouse = (hasUsedMouse || isNewDevice) && !isTouchDefault;
-    if (isForTouch) options.touchSensitivity = saved;
-    if (isForMouse) options.mouseSensitivity = saved;
+    if (hasUsedTouch) options.touchSensitivity = saved;
+    if (hasUsedMouse && !isTouchDefault) options.mouseSensitivity = saved;
 }
 
 // ---- saving and applying ----

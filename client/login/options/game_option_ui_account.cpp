@@ -328,12 +328,12 @@ Coroutine GameOptionUi::ChangeLanguage(eLocalizing language) {
     bool areTextsLoaded = false;
     const auto onTextsLoaded = [&areTextsLoaded](bool isLoaded) { areTextsLoaded = isLoaded; };
     co_await BundlePatcher::Instance()->DownloadLanguageDataFile(language, {this, onTextsLoaded});
-    if (areTextsLoaded) {
-        SwitchLanguage(language);
-    } else {
+    if (!areTextsLoaded) {
         ShowCurrentLanguage();  // instead of the player's choice
         MessageManager::ShowError(text_id::kConnectionFailed, MessageManager::kErrorSeconds);
+        co_return;
     }
+    SwitchLanguage(language);
 }
 
 // Switches the client to a language whose assets are loaded, saves the choice on this device, and tells the
@@ -386,7 +386,7 @@ void GameOptionUi::ShowCurrentRegion() {
 void GameOptionUi::OnRegionDropdownValueChange(int index) {
     const std::string newRegion = ServiceManager::GetRegionInfoList().at(index).CC;  // region code
     const auto* current = ServiceManager::Instance().CurrentServiceRegion();
-    if (current && current->CC == newRegion) return;  // region code
+    if (current && current->CC == newRegion) return;
     ShowCurrentRegion();
     PopupManager::ShowCommonPopup(ePopupType::TwoButton, text_id::kAccountNotice, kChangeRegionQuestion,
                                   {this, [this, newRegion] { LogoutForChangeRegion(newRegion); }}, {});
