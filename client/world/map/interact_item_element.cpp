@@ -78,10 +78,8 @@ Ref<InteractItemElement> InteractItemElement::TurnIntoBox(SceneObject& model) {
 // Places a closed and empty box. If the match starts again, the box is there already.
 void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& pos, const glm::quat& rot,
                                  const std::string& modelName) {
-    if (const auto existingBox = FindBox(stageID, spawnIndex)) {
-        existingBox->DeactivateInteraction();  // empties and closes the box
-        return;
-    }
+    const auto existingBox = FindBox(stageID, spawnIndex);
+    if (existingBox) return existingBox->DeactivateInteraction();  // empties and closes the box
     const auto model = Define::QivGVModelFactory().GetModel(modelName);
     if (!model) return QivLog::LogError("no model for boxes: " + modelName);
     const auto box = TurnIntoBox(model->Owner());
