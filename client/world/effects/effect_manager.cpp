@@ -151,9 +151,9 @@ void EffectManager::Pools::CreatePool(const QivData::EffectDataTable::Info& row)
     const auto name = ParseEnum<EffectName>(row.eventName);
     if (!name) return QivLog::LogError("eventName Parse Error : " + row.eventName);
     const auto asset = Define::QivDataLoader()->GetAsset<Template>(ToLower(row.prefabPath));
-    if (!asset) return QivLog::LogError("Load VFX Fail prefabPath : " + row.prefabPath);
-    if (isAttached && row.attachTarget.empty())
-        return QivLog::LogError("effect without attachTarget : " + row.eventName);
+    const bool lacksAttachTarget = isAttached && row.attachTarget.empty();
+    if (!asset || lacksAttachTarget)
+        return QivLog::LogError("Load VFX Fail prefabPath : " + row.prefabPath);
     Pool& pool = byName[*name];
     pool.name = *name;
     pool.attachTarget = isAttached ? row.attachTarget : "";
