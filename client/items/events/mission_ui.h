@@ -92,10 +92,10 @@ public:
     // them for the missions. The server counts all other matches.
     static void GameStartSync(eModeIndex modeIdx);
     static void GameEndSync(eModeIndex modeIdx);
-    static void PlayGameSync(int misisonDetailType);
-    static void IncreaseProgressValue(eMissionConditionType conditionType, int count, int detailType1,
+    static void PlayGameSync(int missionDetailType);
+    static void IncreaseProgressValue(eMissionConditionType conditionType, int increase, int detailType1,
                                       int detailType2);
-    static void SendMissionData(eMissionConditionType conditionType, int count, int detailType1,
+    static void SendMissionData(eMissionConditionType conditionType, int increase, int detailType1,
                                 int detailType2);
 
 private:

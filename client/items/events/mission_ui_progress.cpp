@@ -333,31 +333,30 @@ void MissionUI::GameEndSync(eModeIndex modeIdx) {
 
 // Adds one match to the missions that count matches of this kind, such as "against bots" (an
 // eMissionConditionDetailType), and reports it to the server.
-void MissionUI::PlayGameSync(int misisonDetailType) {
-    IncreaseProgressValue(eMissionConditionType::eMatchGame, 1, misisonDetailType, 0);
-    SendMissionData(eMissionConditionType::eMatchGame, 1, misisonDetailType, 0);
+void MissionUI::PlayGameSync(int missionDetailType) {
+    IncreaseProgressValue(eMissionConditionType::eMatchGame, 1, missionDetailType, 0);
+    SendMissionData(eMissionConditionType::eMatchGame, 1, missionDetailType, 0);
 }
 
-// Adds `count` to the progress of all missions that count this event. `conditionType` is the event, such as a
-// match; the details describe it further, such as "against bots" (0: no detail). Doesn't notify the server;
-// SendMissionData() does that.
-void MissionUI::IncreaseProgressValue(eMissionConditionType conditionType, int count, int detailType1,
+// Increases the progress of all missions that count this event, without notifying the server. `conditionType`
+// is the event, such as a match; the details describe it further, such as "against bots" (0: no detail).
+void MissionUI::IncreaseProgressValue(eMissionConditionType conditionType, int increase, int detailType1,
                                       int detailType2) {
     if (AreMissionsDisabled()) return;
     for (const MissionRef& mission : FindMissionsThatCount(conditionType, detailType1, detailType2))
-        if (mission->_state == MissionInfo::InProgress) mission->AddProgress(count);
+        if (mission->_state == MissionInfo::InProgress) mission->AddProgress(increase);
     UpdateRewardIndicator();
     SyncMissionUI();
 }
 
 // Reports to the server the progress that the client has counted.
-void MissionUI::SendMissionData(eMissionConditionType conditionType, int count, int detailType1,
+void MissionUI::SendMissionData(eMissionConditionType conditionType, int increase, int detailType1,
                                 int detailType2) {
     std::vector<MissionData> missions;
     for (const MissionRef& mission : FindMissionsThatCount(conditionType, detailType1, detailType2)) {
         MissionData& counted = missions.emplace_back();
         counted.SetId(mission->_id);
-        counted.SetProgress(count);
+        counted.SetProgress(increase);
     }
     if (missions.empty()) return;
     UPDATE_MISSION_DATA update;

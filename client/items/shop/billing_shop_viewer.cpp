@@ -187,13 +187,14 @@ void BuyGpPopup::ShowOffer(const Shop::Offer& offer) {
     shopProductItem->Init(&offer);
     const int balance = ItemManager::Instance().GetBalance(offer.PriceType);
     const int balanceAfterwards = balance - offer.Price;
-    if (balanceAfterwards < 0)
+    if (balanceAfterwards < 0) {
         ShowInsufficientFunds(offer.PriceType);
-    else
+    } else {
         ShowRoot(possibleRoot);
+        buyButton->SetEnabled(true);  // the last purchase has disabled it
+    }
     buyPrice->text = Format("{0:N0}", offer.Price);
     ShowBalance(balance, balanceAfterwards);
-    buyButton->SetEnabled(true);  // the last purchase has disabled it
 }
 
 // Tells the player that he can't afford the offer.

@@ -161,8 +161,8 @@ void GachaUi::HidePreviousResult() {
     for (const auto& viewer : {_resultOneViewer, _resultTenViewer}) viewer->Owner().SetActive(false);
 }
 
-// Shows the page on which a random box ("gacha") opens in a 3D scene. Returns whether the page was closed
-// before.
+// Shows the page on which a random box ("gacha") opens in a 3D scene. Returns false if the page was open
+// already.
 bool GachaUi::Show() {
     HidePreviousResult();
     const bool wasClosed = UiContents::Show();

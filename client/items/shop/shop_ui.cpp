@@ -335,20 +335,13 @@ bool IsPaidWith(const Shop::Offer& offer, eFixedItem currency) {
 // Whether the selected top category allows this offer. The middle and side categories restrict the list
 // further.
 bool ShopUi::TopCategoryAllows(const Offer& offer) const {
-    switch (_currentTopCategory) {
-        case Billing:
-            return SellsCurrency(offer);
-        case PremiumItem:
-            return true;  // its middle categories select the offers
-        case NewItem:
-            return SellsNonPremiumItem(offer) && offer.IsNew == 1;
-        case GoldItem:
-            return SellsNonPremiumItem(offer) && IsPaidWith(offer, kGold);
-        case CashItem:
-        default:
-            return SellsNonPremiumItem(offer) && IsPaidWith(offer, kCash) && !SellsCurrency(offer) &&
-                   !SellsRandomBoxes(offer);
-    }
+    if (_currentTopCategory == Billing) return SellsCurrency(offer);
+    if (_currentTopCategory == PremiumItem) return true;  // its middle categories select the offers
+    if (!SellsNonPremiumItem(offer)) return false;
+    if (_currentTopCategory == NewItem) return offer.IsNew == 1;
+    if (_currentTopCategory == GoldItem) return IsPaidWith(offer, kGold);
+    const bool hasOwnCategory = SellsCurrency(offer) || SellsRandomBoxes(offer);
+    return IsPaidWith(offer, kCash) && !hasOwnCategory;
 }
 
 // Whether the selected middle category contains this offer.

@@ -86,9 +86,9 @@ void ShowErrorOf(const ANS_PROCESS_BUDDY_REQUEST& answer) {
 }
 
 // After these errors, the friends page removes the invited player from the suggested friends.
-constexpr int kTooManyRequestsErrors[] = {eRtn_DB_Too_Many_Request, eRtn_DB_Max_Request_Buddy};
+const std::vector<int> kTooManyRequestsErrors = {eRtn_DB_Too_Many_Request, eRtn_DB_Max_Request_Buddy};
 // After this error, the search page says that there is no such player.
-constexpr int kNobodyFoundErrors[] = {eRtn_Buddy_Unknown_User_NickName};
+const std::vector<int> kNobodyFoundErrors = {eRtn_Buddy_Unknown_User_NickName};
 
 }  // namespace
 
@@ -148,20 +148,19 @@ void BuddyHub::UpdateRequestIndicator() {
 // ---- requests ----
 
 // Sends a request, and shows a waiting sign on the friends page until the answer arrives. The player sees all
-// errors. `callback` gets successful answers, and those with one of the `errorsForCallback`, an array that
-// must exist until the answer arrives.
+// errors. `callback` gets successful answers, and those with one of the `errorsForCallback`.
 template <class Answer, class Message>
 void BuddyHub::SendRequest(Message request, std::function<void(const Answer&)> callback,
-                           std::span<const int> errorsForCallback) {
+                           std::vector<int> errorsForCallback) {
     if (!isAlive()) return;
     BuddyMenuUi::SetState(eState::request);
-    const auto onAnswer = [callback = std::move(callback), errorsForCallback](const Answer& answer) {
+    const auto onAnswer = [callback = std::move(callback),
+                           errorsForCallback = std::move(errorsForCallback)](const Answer& answer) {
         BuddyMenuUi::SetState(eState::requestDone);
         const int resultCode = answer.ResultCode();
-        if (resultCode == eRtn_Success) return callback(answer);
-        ShowErrorOf(answer);
-        const bool isForCallback = std::ranges::count(errorsForCallback, resultCode) > 0;
-        if (isForCallback) callback(answer);
+        const bool isSuccess = resultCode == eRtn_Success;
+        if (!isSuccess) ShowErrorOf(answer);
+        if (isSuccess || std::ranges::count(errorsForCallback, resultCode) > 0) callback(answer);
     };
     Manager::Request<Answer>(eHubType::buddy, std::move(request), {this, onAnswer}, Manager::kBlockInput);
 }

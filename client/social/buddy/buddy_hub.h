@@ -3,7 +3,6 @@
 #pragma once
 
 #include <functional>
-#include <span>
 #include <string>
 #include <vector>
 
@@ -40,7 +39,7 @@ public:
 private:
     template <class Answer, class Message>
     void SendRequest(Message request, std::function<void(const Answer&)> callback,
-                     std::span<const int> errorsForCallback = {});
+                     std::vector<int> errorsForCallback = {});
     template <class Answer, class Message>
     void SendPlayerRequest(const std::string& nickName, Message request, OnRequestResult callback);
 

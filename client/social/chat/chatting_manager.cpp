@@ -170,9 +170,9 @@ bool ChattingManager::IsWhisperToNobody(const Chatting_Struct& line) {
     return line.type == ChattingType::WhisperMessage && line.toUser.empty();
 }
 
-// Whether any player can receive the line.
-bool ChattingManager::CanBeReceived(const Chatting_Struct& line) {
-    return !IsWhisperToNobody(line) && HasRecipients(line.type);
+// Whether no player can receive the line.
+bool ChattingManager::LacksRecipient(const Chatting_Struct& line) {
+    return IsWhisperToNobody(line) || !HasRecipients(line.type);
 }
 
 // Tells the player why nobody can receive the line that he has written.
@@ -226,10 +226,10 @@ bool ChattingManager::SendChatting(const std::string& userName, const std::strin
     return isEmpty || SendLine(line, userName, screen);
 }
 
-// Sends a line, and shows it in the player's own chat. If the line can't be sent, tells the player why, and
-// returns false.
+// Sends a line to the chat of the lobby or of the match, depending on `screen`, and shows it in the player's
+// own chat. If the line can't be sent, tells the player why, and returns false.
 bool ChattingManager::SendLine(Chatting_Struct line, const std::string& senderName, ChatScreen screen) {
-    if (!CanBeReceived(line)) {
+    if (LacksRecipient(line)) {
         ExplainMissingRecipient(line);
         return false;
     }

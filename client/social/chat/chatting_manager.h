@@ -110,7 +110,7 @@ private:
     bool FloodProtectionAllows(double now);
     bool CheckChattingRule(double now);
     static bool IsWhisperToNobody(const Chatting_Struct& line);
-    static bool CanBeReceived(const Chatting_Struct& line);
+    static bool LacksRecipient(const Chatting_Struct& line);
     void ExplainMissingRecipient(const Chatting_Struct& line);
     bool SendLine(Chatting_Struct line, const std::string& senderName, ChatScreen screen);
     void CountForFloodProtection(const std::string& message);

@@ -317,25 +317,22 @@ void ClanHub::req_wait_sign_user(OnRequestResult callback) {
     SendRequestAndShowWaiting<ANS_CLAN_MEMBER_LIST>(*this, request, storePlayers, callback);
 }
 
-void ClanHub::req_allow_sign_user(const std::string& playerKey, bool accepts, OnRequestResult onDone,
+void ClanHub::req_allow_sign_user(const std::string& playerKey, bool isAccepted, OnRequestResult onDone,
                                   OnRequestResult onWithdrawn) {
-    AnswerJoinRequest(playerKey, accepts, onDone, onWithdrawn);
+    AnswerJoinRequest(playerKey, isAccepted, onDone, onWithdrawn);
 }
 
 // Accepts or rejects a player who asks to join the clan. If the player has withdrawn the request meanwhile,
 // `onWithdrawn` runs instead of `onDone`. After any other error, neither runs.
-void ClanHub::AnswerJoinRequest(const std::string& applicantKey, bool accepts, const OnRequestResult& onDone,
-                                const OnRequestResult& onWithdrawn) {
+void ClanHub::AnswerJoinRequest(const std::string& applicantKey, bool isAccepted,
+                                const OnRequestResult& onDone, const OnRequestResult& onWithdrawn) {
     constexpr int kRequestWithdrawn = eRtn_DB_Clan_User_Dont_Exist;
     REQ_CLAN_JOIN_ACCEPT request;
-    request.SetDecision(OwnClan().clanKeyForRequests, applicantKey, accepts);
-    const auto onSuccessOrWithdrawn = [onDone, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
-        const int resultCode = answer.ResultCode();
-        if (resultCode == kRequestWithdrawn)
-            onWithdrawn();
-        else
-            onDone();
+    request.SetDecision(OwnClan().clanKeyForRequests, applicantKey, isAccepted);
+    const auto onAnswer = [onDone, onWithdrawn](const ANS_CLAN_JOIN_ACCEPT& answer) {
+        if (answer.ResultCode() == kRequestWithdrawn) return onWithdrawn();
+        onDone();
     };
-    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onSuccessOrWithdrawn, /*callback=*/kNoCallback,
+    SendRequest<ANS_CLAN_JOIN_ACCEPT>(*this, request, onAnswer, /*callback=*/kNoCallback,
                                       /*expectedError=*/kRequestWithdrawn);
 }

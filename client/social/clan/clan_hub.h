@@ -46,7 +46,7 @@ public:
     void req_appoint_member(const std::string& uKey, eClanCommandType cmd, OnRequestResult callback);
     void req_wait_sign_user(OnRequestResult callback);  // players who ask to join
     // Accepts or rejects a player who asks to join. `onWithdrawn` runs if the player doesn't ask any more.
-    void req_allow_sign_user(const std::string& playerKey, bool accepts, OnRequestResult onDone,
+    void req_allow_sign_user(const std::string& playerKey, bool isAccepted, OnRequestResult onDone,
                              OnRequestResult onWithdrawn);
 
 private:
@@ -56,7 +56,7 @@ private:
     void ans_clan_state(const QivServerCommon::ClanProtocol::ANS_CLAN_INFO& answer);
     void StoreClan(const ClanInfo& clan, eClanJoinStatus joinStatus, eClanMemberGrade grade);
     void ShowChangedClan(const QivServerCommon::ClanProtocol::ANS_CLAN_INFO& answer);
-    void AnswerJoinRequest(const std::string& applicantKey, bool accepts, const OnRequestResult& onDone,
+    void AnswerJoinRequest(const std::string& applicantKey, bool isAccepted, const OnRequestResult& onDone,
                            const OnRequestResult& onWithdrawn);
     void ApplyMemberCommand(const std::string& memberKey, eClanCommandType command,
                             const OnRequestResult& callback);

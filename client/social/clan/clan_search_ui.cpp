@@ -61,19 +61,22 @@ void ClanSearchBar::OnClickSearchBtn() {
 void ClanSearchElementUI::SetInfo(const ClanInfo* info) {
     Owner().SetActive(info != nullptr);
     _shownClan.Set(info);  // the clan to which the row's buttons refer
-    if (!info) return;
+    if (info) ShowClan(*info);
+}
+
+void ClanSearchElementUI::ShowClan(const ClanInfo& clan) {
     const auto setText = [](const Ref<Label>& label, const std::string& text) {
         if (label) label->text = text;  // the short view of a clan has fewer labels
     };
-    setText(_clanName, info->Name());
-    setText(_clanMasterName, info->LeaderName());
-    setText(_clanRank, std::to_string(info->Rank()));
-    setText(_clanLevel, std::to_string(info->Level()));
-    setText(_clanMemberCount, Format("{0} / {1}", info->MemberCount(), info->MaxMembers()));
-    setText(_clanCreateDay, ServiceManager::Instance().localizing.FormatDate(info->FoundingDay()));
-    setText(_clanDescription, info->Description());
-    _markUI->SetClanMark(info->Mark());
-    ShowJoinButtons(*info);
+    setText(_clanName, clan.Name());
+    setText(_clanMasterName, clan.LeaderName());
+    setText(_clanRank, std::to_string(clan.Rank()));
+    setText(_clanLevel, std::to_string(clan.Level()));
+    setText(_clanMemberCount, Format("{0} / {1}", clan.MemberCount(), clan.MaxMembers()));
+    setText(_clanCreateDay, ServiceManager::Instance().localizing.FormatDate(clan.FoundingDay()));
+    setText(_clanDescription, clan.Description());
+    _markUI->SetClanMark(clan.Mark());
+    ShowJoinButtons(clan);
 }
 
 // Shows the button for joining this clan to players without a clan, and the button for withdrawing the

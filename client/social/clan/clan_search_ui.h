@@ -40,6 +40,7 @@ public:
     void CancelSignUp();
 
 private:
+    void ShowClan(const ClanInfo& clan);
     void ShowJoinButtons(const ClanInfo& clan);
 
     engine::RowItem<ClanInfo, &ClanInfo::Key> _shownClan;

@@ -142,8 +142,8 @@ void EffectManager::Pools::CreateFromTable() {
     for (const auto& row : table.Infos.Info) CreatePool(row);
 }
 
-// Creates the objects for an effect of the effect table. The effect either moves with the object to which it
-// is attached, or stays where it starts. Rows of other types are skipped.
+// Creates the objects for an effect in advance, so that a match can reuse them. The effect either moves with
+// the object to which it is attached, or stays where it starts. Rows of other types are skipped.
 void EffectManager::Pools::CreatePool(const QivData::EffectDataTable::Info& row) {
     const bool isAttached = row.effectType == "TargetEffect";
     const bool hasFixedPosition = row.effectType == "NonTargetEffect";
@@ -151,8 +151,9 @@ void EffectManager::Pools::CreatePool(const QivData::EffectDataTable::Info& row)
     const auto name = ParseEnum<EffectName>(row.eventName);
     if (!name) return QivLog::LogError("eventName Parse Error : " + row.eventName);
     const auto asset = Define::QivDataLoader()->GetAsset<Template>(ToLower(row.prefabPath));
-    const bool lacksTarget = isAttached && row.attachTarget.empty();
-    if (!asset || lacksTarget) return QivLog::LogError("Load VFX Fail prefabPath : " + row.prefabPath);
+    const bool lacksAttachTarget = isAttached && row.attachTarget.empty();
+    if (!asset || lacksAttachTarget)
+        return QivLog::LogError("Load VFX Fail prefabPath : " + row.prefabPath);
     Pool& pool = byName[*name];
     pool.name = *name;
     pool.attachTarget = isAttached ? row.attachTarget : "";
@@ -238,9 +239,9 @@ Effect EffectManager::Pools::TakeUnusedOrOldest(Pool& pool) {
     return effect;
 }
 
-// Plays an effect of this pool. `pose` is relative to the parent; without a parent it is global. With a
-// negative duration, the effect plays until Despawn() is called. Returns the effect's id, or kNoEffect if the
-// pool has no objects.
+// Plays an effect of this pool, in place of the oldest one if all objects are in use. `pose` is relative to
+// the parent; without a parent it is global. With a negative duration, the effect plays until Despawn() is
+// called. Returns the effect's id, or kNoEffect if the pool has no objects.
 int EffectManager::Pools::PlayFromPool(Pool& pool, const Ref<SceneObject>& parent, const Pose& pose,
                                        float duration) {
     Effect effect = TakeUnusedOrOldest(pool);

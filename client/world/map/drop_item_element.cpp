@@ -146,8 +146,8 @@ void DropItemElement::OnInteraction(ItemRequest requestItem) {
 
 // Makes the HUD ask the player whether he wants the item.
 void DropItemElement::Offer(ItemRequest requestItem) {
-    StoredRequest() = std::move(requestItem);  // kept until the player accepts
-    const auto onAccepted = [self = Ref(this)] { return self && self->RequestOfferedItem(); };
+    _onClickChangeWeapon = std::move(requestItem);  // kept until the player accepts
+    const auto onAccepted = [self = Ref(this)] { return self && self->OnClickChangeWeapon(); };
     MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ItemID());
 }
 
@@ -157,12 +157,9 @@ void LogMissingRequest() {
 }
 }  // namespace
 
-// The player has accepted the offer on the screen.
-bool DropItemElement::OnClickChangeWeapon() { return RequestOfferedItem(); }
-
 // Asks the server for the item that the player has accepted. Returns whether the request was sent.
-bool DropItemElement::RequestOfferedItem() {
-    const ItemRequest requestItem = StoredRequest();  // a copy, because the call can withdraw the offer
+bool DropItemElement::OnClickChangeWeapon() {
+    const ItemRequest requestItem = _onClickChangeWeapon;  // a copy, because the call can reset the member
     if (!requestItem) {
         LogMissingRequest();
         return false;
@@ -173,9 +170,9 @@ bool DropItemElement::RequestOfferedItem() {
 }
 
 void DropItemElement::OnExitBound() {
-    const bool isOffered = static_cast<bool>(StoredRequest());
+    const bool isOffered = static_cast<bool>(_onClickChangeWeapon);
     if (!isOffered) return;  // the screen may be showing the offer of another item
-    StoredRequest() = nullptr;
+    _onClickChangeWeapon = nullptr;
     MatchEvents::Instance().pickupWithdrawn(_dropItem->ItemID());
 }
 

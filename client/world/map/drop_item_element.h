@@ -39,7 +39,6 @@ private:
     engine::Ref<QivModelObject> TakeModelFromPool() const;
     void StartFalling(const glm::vec3& throwVelocity);
     void Offer(ItemRequest requestItem);
-    bool RequestOfferedItem();
     void OnCollisionEnter(engine::Collider& other) override;
     void OnDestroyed() override;
     engine::Coroutine OfferUntilExpired();
@@ -52,6 +51,5 @@ private:
     engine::CoroutineHandle coDestory;    // offers the item, and removes it when its time is over
 
     // Requests the offered item from the server. Null while the item isn't offered.
-    ItemRequest& StoredRequest() { return _onClickChangeWeapon; }
     ItemRequest _onClickChangeWeapon;
 };

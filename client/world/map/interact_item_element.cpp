@@ -78,10 +78,8 @@ Ref<InteractItemElement> InteractItemElement::TurnIntoBox(SceneObject& model) {
 // Places a closed and empty box. If the match starts again, the box is there already.
 void InteractItemElement::Create(int stageID, int spawnIndex, const glm::vec3& pos, const glm::quat& rot,
                                  const std::string& modelName) {
-    if (const auto existingBox = FindBox(stageID, spawnIndex)) {
-        existingBox->DeactivateInteraction();  // empties and closes the box
-        return;
-    }
+    const auto existingBox = FindBox(stageID, spawnIndex);
+    if (existingBox) return existingBox->DeactivateInteraction();  // empties and closes the box
     const auto model = Define::QivGVModelFactory().GetModel(modelName);
     if (!model) return QivLog::LogError("no model for boxes: " + modelName);
     const auto box = TurnIntoBox(model->Owner());
@@ -211,8 +209,8 @@ bool InteractItemElement::OnInteraction(PurchaseRequest requestPurchase, int pla
 
 // Makes the HUD ask the player whether he wants to buy the content of the box.
 void InteractItemElement::OfferContent(PurchaseRequest requestPurchase) {
-    StoredRequest() = std::move(requestPurchase);  // kept until the player accepts
-    const auto onAccepted = [self = Ref(this)] { return self && self->RequestPurchase(); };
+    _onClickChangeWeapon = std::move(requestPurchase);  // kept until the player accepts
+    const auto onAccepted = [self = Ref(this)] { return self && self->OnClickChangeWeapon(); };
     MatchEvents::Instance().pickupOffered(onAccepted, _dropItem->ItemID());
 }
 
@@ -241,25 +239,21 @@ void LogMissingOffer() {
 }
 }  // namespace
 
-// The player has accepted the offer on the screen.
-bool InteractItemElement::OnClickChangeWeapon() { return RequestPurchase(); }
-
 // Asks the server for the item in the box, which the player has agreed to buy. Returns whether the request
 // was sent.
-bool InteractItemElement::RequestPurchase() {
-    const PurchaseRequest& requestPurchase = StoredRequest();
-    if (!requestPurchase || !_dropItem) {
+bool InteractItemElement::OnClickChangeWeapon() {
+    if (!_onClickChangeWeapon || !_dropItem) {
         LogMissingOffer();
         return false;
     }
-    const bool isRequested = requestPurchase(_dropItem->ItemID(), _dropItem->Uid(), Price());
+    const bool isRequested = _onClickChangeWeapon(_dropItem->ItemID(), _dropItem->Uid(), Price());
     if (isRequested) DisableUntilRetrigger();  // no second request while the server decides
     return isRequested;
 }
 
 void InteractItemElement::OnExitBound() {
-    const bool isOffered = static_cast<bool>(StoredRequest());
-    StoredRequest() = nullptr;
+    const bool isOffered = static_cast<bool>(_onClickChangeWeapon);
+    _onClickChangeWeapon = nullptr;
     if (isOffered && _dropItem) MatchEvents::Instance().pickupWithdrawn(_dropItem->ItemID());
 }
 

@@ -56,7 +56,6 @@ private:
     int Price() const { return _getCost; }
     void AddCollider();
     void OfferContent(PurchaseRequest requestPurchase);
-    bool RequestPurchase();
     void SetInteractable(bool isInteractable);
     void DeactivateInteraction();
     void OpenLid();
@@ -73,6 +72,5 @@ private:
     int _spawnEffectKey = kNoEffect;  // the effect of opening the box
     engine::Ref<QivModelObject> _targetModel;
     // Requests the offered content from the server. Null while the content isn't offered.
-    PurchaseRequest& StoredRequest() { return _onClickChangeWeapon; }
     PurchaseRequest _onClickChangeWeapon;
 };

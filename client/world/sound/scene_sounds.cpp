@@ -34,7 +34,7 @@ struct MusicFade : Object {
 
 // Sets how far new music has faded in, from 0 to 1. That changes the volume of the music's channel and not of
 // its source, because the scene can change the volume of the source in each frame.
-void SetFadeInProgress(float progress) {
+void SetFadeInVolume(float progress) {
     GlobalObjects::Get<MusicFade>().fadeIn = progress;
     // Applies the fade-in together with the volume that SetFadeVolume() has set.
     BGMPlayer::SetFadeVolume(BGMPlayer::FadeVolume());
@@ -87,17 +87,17 @@ void BGMPlayer::OnDestroyed() { SetFadeVolume(1); }
 
 // Cross-fades from the ambient sound of the previous scenes to the music.
 Coroutine BGMPlayer::CrossFadeFromAmbientSound() {
-    SetFadeInProgress(0);
+    SetFadeInVolume(0);
     if (bgmSource && bgmSource->clip) co_await WaitUntilPlayable(bgmSource->clip);
     AmbientSound ambientSound = AmbientSound::OfPreviousScenes();
     float progress = 0;
     while (progress < 1) {
-        SetFadeInProgress(progress);
+        SetFadeInVolume(progress);
         ambientSound.SetVolume(1 - progress);
         co_await NextFrame();
         progress += static_cast<float>(World::current->clock.deltaTime) / kMusicFadeSeconds;
     }
-    SetFadeInProgress(1);
+    SetFadeInVolume(1);
     ambientSound.Remove();
 }
 

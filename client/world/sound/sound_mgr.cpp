@@ -136,7 +136,7 @@ std::shared_ptr<Sound> SoundMgr::FindClip(const QivData::SoundTableInfo::Info& r
 
 // Sets up a free source with the clip, volume and range of a sound, without playing it. Returns null for
 // unknown names.
-SoundMgr::SoundSource SoundMgr::SetUpSource(SoundKind kind, const std::string& soundName) {
+Ref<SoundObject> SoundMgr::SetUpSource(SoundKind kind, const std::string& soundName) {
     const auto* row = FindSoundRow(soundName);
     if (!row) return {};
     const bool isMusic = kind == SoundKind::Music;
@@ -173,7 +173,7 @@ bool SoundMgr::IsLocalPlayerShooting() const {
 // Sets up a free source for an effect at a position, without playing it. If the same sound starts more than
 // three times in one frame, only the three nearest ones play, because they would drown all other sounds
 // otherwise. Returns null if the new sound isn't one of them.
-SoundMgr::SoundSource SoundMgr::SetUpSourceAt(const glm::vec3& position, const std::string& soundName) {
+Ref<SoundObject> SoundMgr::SetUpSourceAt(const glm::vec3& position, const std::string& soundName) {
     if (!IsSoundOn()) return {};
     ClearSoundsOfLastFrame();
     const auto listener = AudioListener::Current();
@@ -181,7 +181,7 @@ SoundMgr::SoundSource SoundMgr::SetUpSourceAt(const glm::vec3& position, const s
     SoundsByDistance& sameSounds = _startedThisFrame[soundName];
     const bool hasRoom = MakeRoomForSound(distance, sameSounds);  // stops a farther sound if necessary
     if (!hasRoom) return {};
-    const SoundSource sound = SetUpSource(SoundKind::Effect, soundName);
+    const Ref<SoundObject> sound = SetUpSource(SoundKind::Effect, soundName);
     if (sound) sameSounds.emplace(distance, sound);
     return sound;
 }
@@ -223,17 +223,17 @@ float SoundMgr::EffectVolume() {
     return preview ? preview->effects : GameOption::Current().EffectSound;
 }
 
-SoundMgr::SoundSource SoundMgr::PlaySound(const std::string& fileName, const glm::vec3& pos) {
-    const SoundSource sound = SetUpSourceAt(pos, fileName);
+Ref<SoundObject> SoundMgr::PlaySound(const std::string& fileName, const glm::vec3& pos) {
+    const Ref<SoundObject> sound = SetUpSourceAt(pos, fileName);
     if (sound) sound->PlaySound(pos);
     return sound;
 }
 
 // Plays a sound at the position of the parent. Sounds of other players also move with the parent. Without a
 // parent, the sound has no position.
-SoundMgr::SoundSource SoundMgr::PlaySound(const std::string& fileName, const Ref<SceneObject>& parent,
-                                          bool is3rdPlayer) {
-    SoundSource sound;
+Ref<SoundObject> SoundMgr::PlaySound(const std::string& fileName, const Ref<SceneObject>& parent,
+                                     bool is3rdPlayer) {
+    Ref<SoundObject> sound;
     if (parent)
         sound = SetUpSourceAt(parent->WorldPose().position, fileName);
     else if (IsSoundOn())
@@ -252,8 +252,8 @@ void SoundMgr::PlayFirstPersonShot(const std::string& fileName) {
     _ownShotTime = World::current->clock.realTime;
 }
 
-SoundMgr::SoundSource SoundMgr::PlayBgm(const std::string& fileName) {
-    const SoundSource sound = SetUpSource(SoundKind::Music, fileName);
+Ref<SoundObject> SoundMgr::PlayBgm(const std::string& fileName) {
+    const Ref<SoundObject> sound = SetUpSource(SoundKind::Music, fileName);
     if (sound) sound->PlaySound(nullptr, false);
     return sound;
 }

@@ -23,8 +23,6 @@ class SoundObject;
 
 class SoundMgr : public engine::Object {
 public:
-    using SoundSource = engine::Ref<SoundObject>;  // null if there is nothing to play
-
     void Initialize();  // creates the audio sources
 
     // Both functions load a clip before it is needed. With `preload`, the clip stays loaded after a match.
@@ -37,13 +35,15 @@ public:
     static std::string LocalisedClipName(const QivData::SoundTableInfo::Info& row);
     bool IsExist(const std::string& _fileName) const;
 
-    SoundSource PlaySound(const std::string& fileName, const glm::vec3& pos);
-    SoundSource PlaySound(const std::string& fileName, const engine::Ref<engine::SceneObject>& parent,
-                          bool is3rdPlayer);
+    // The functions that play a sound return null if there is nothing to play.
+    engine::Ref<SoundObject> PlaySound(const std::string& fileName, const glm::vec3& pos);
+    engine::Ref<SoundObject> PlaySound(const std::string& fileName,
+                                       const engine::Ref<engine::SceneObject>& parent, bool is3rdPlayer);
     // Plays a clip that doesn't have to be in the sound table.
     static void PlayClip(const std::shared_ptr<engine::Sound>& clip, const glm::vec3& pos);
     void PlayFirstPersonShot(const std::string& fileName);  // other players' sounds are quieter for a moment
-    SoundSource PlayBgm(const std::string& _fileName);      // if sounds are off, the music plays silently
+    // If sounds are off, the music plays silently.
+    engine::Ref<SoundObject> PlayBgm(const std::string& _fileName);
     void StopBGM();
     void StopSoundEffects();
     void UpdateSoundObj();                            // applies the volumes in the options
@@ -59,7 +59,7 @@ private:
     using ClipVariants = std::vector<std::shared_ptr<engine::Sound>>;  // "shot", "shot_2", "shot_3"
     using Clips = std::unordered_map<std::string, ClipVariants>;       // by the name of the first variant
 
-    using SoundsByDistance = std::multimap<float, SoundSource>;  // the nearest first
+    using SoundsByDistance = std::multimap<float, engine::Ref<SoundObject>>;  // the nearest first
     enum class SoundKind { Effect, Music };
 
     static std::shared_ptr<engine::Sound> RandomVariant(const ClipVariants& variants);
@@ -69,8 +69,8 @@ private:
     void StoreClips(const std::string& clipName, const std::string& bundle, bool staysLoaded);
     static ClipVariants LoadVariants(const std::string& clipName, const std::string& bundle);
     // Sets up a free audio source for a sound, but doesn't play it. Returns null for unknown names.
-    SoundSource SetUpSource(SoundKind kind, const std::string& soundName);
-    SoundSource SetUpSourceAt(const glm::vec3& position, const std::string& soundName);
+    engine::Ref<SoundObject> SetUpSource(SoundKind kind, const std::string& soundName);
+    engine::Ref<SoundObject> SetUpSourceAt(const glm::vec3& position, const std::string& soundName);
     void ClearSoundsOfLastFrame();
     static bool MakeRoomForSound(float distance, SoundsByDistance& sameSounds);
     void SetPitchAndBaseVolume(SoundObject& sound, const QivData::SoundTableInfo::Info& row,
@@ -87,6 +87,7 @@ private:
     long _frame = 0;           // the frame in which the sounds of `_startedThisFrame` have started
     // By the sounds' names, and by their distance from the listener.
     std::unordered_map<std::string, SoundsByDistance> _startedThisFrame;
-    std::vector<SoundSource> _sourcePool, _bmgPool;  // the most recently used source is the last one
+    // For effects and for music. The most recently used source is the last one.
+    std::vector<engine::Ref<SoundObject>> _sourcePool, _bmgPool;
     Clips AudioClips, preLoadSounds;
 };

@@ -52,7 +52,7 @@ struct Sounds : testing::Test {
         sounds.PreloadUiSound();
         GameOption::ActiveSound(true);
     }
-    static const AudioSource& SourceOf(const SoundMgr::SoundSource& sound) { return *sound->_audioSource; }
+    static const AudioSource& SourceOf(const Ref<SoundObject>& sound) { return *sound->_audioSource; }
     // A source of the sound manager that plays now; null if there is none.
     static Ref<AudioSource> FindPlayingSource() {
         for (const auto& source : World::current->PersistentRoot()
@@ -83,7 +83,7 @@ TEST_F(Sounds, FollowTheVolumeAndReleaseTheirSourceAtTheEnd) {
     EXPECT_FALSE(SourceOf(count).IsEnabled()) << "the source stays in use after the sound has ended";
 
     constexpr int kMoreThanInPool = 121;
-    std::vector<SoundMgr::SoundSource> simultaneousSounds;
+    std::vector<Ref<SoundObject>> simultaneousSounds;
     for (int i = 0; i < kMoreThanInPool; ++i)
         simultaneousSounds.push_back(sounds.PlaySound("count", nullptr, false));
     for (std::size_t i = 1; i < simultaneousSounds.size(); ++i)
@@ -129,7 +129,7 @@ TEST_F(Sounds, HitsTellTheDirectionOfADistantShooter) {
 TEST_F(Sounds, OfManySimultaneousOnesTheNearestPlay) {
     sounds.Download("bang", false);
     AddListener();
-    std::vector<SoundMgr::SoundSource> shots;
+    std::vector<Ref<SoundObject>> shots;
     for (const float distance : {30, 5, 20, 40, 10, 1})
         shots.push_back(sounds.PlaySound("shot", {distance, 0, 0}));
     const auto playingDistances = [&] {
