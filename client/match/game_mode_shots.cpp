@@ -25,7 +25,7 @@ constexpr float kMarkOffset = 0.01f;  // distance of a decal from its wall, so t
 constexpr float kBodyRadius = 0.9f;
 
 // Each team's hit boxes have a layer of their own, so that shots can ignore those of teammates.
-bool IsHitBox(const SceneObject& object) {
+bool IsInHitBoxLayer(const SceneObject& object) {
     const Layers& layers = World::current->layers;
     return object.layer == layers.IndexOf("HitBox_BL") || object.layer == layers.IndexOf("HitBox_GR");
 }
@@ -55,7 +55,7 @@ AttackRayResult GameMode::CheckAttackRay(const glm::vec3& start, const glm::vec3
     result.object = &object;
     result.hitLayer = object.layer;
     result.hitTag = object.tag;
-    const auto hitBox = IsHitBox(object) ? object.Get<HitBox>() : nullptr;
+    const auto hitBox = IsInHitBoxLayer(object) ? object.Get<HitBox>() : nullptr;
     if (hitBox) StoreHitPlayer(result, *hitBox);
     return result;
 }
