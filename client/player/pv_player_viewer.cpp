@@ -471,6 +471,11 @@ void PvPlayerViewer::ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, b
     const bool isFovImmediate = prevZoomStep == kSecondZoom || isImmediate;
     SetZoomCameraFov(weapon, kFirstZoom, isFovImmediate);  // the camera that shows the world
     SetPVModelCameraFov(weapon, isFovImmediate);           // the camera that shows the arms
+    MoveArmsToEye(weapon, isImmediate);
+}
+
+// Moves the arms so that the player looks along the weapon's sights.
+void PvPlayerViewer::MoveArmsToEye(const WEAPONINFO& weapon, bool isImmediate) {
     if (isImmediate)
         PlaceArms(weapon.ZoomPos, weapon.ZoomRot);
     else
