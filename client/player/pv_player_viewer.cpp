@@ -135,8 +135,8 @@ void PvPlayerViewer::ChangePVModel(int characterID) {
     SetCharacter(characterID);
 }
 
-// Creates the model of a character's arms. Returns null if the character has none.
-static Ref<QivPVModelObject> CreateArms(int characterID) {
+// Activates the loaded model of a character's arms. Returns null if there is none.
+static Ref<QivPVModelObject> ActivateArms(int characterID) {
     const auto* character = QivData::GameData::FindCharacter(characterID);
     if (!character) return nullptr;
     const auto object = Define::QivPVModelFactory().GetPVModel(character->PVModel);
@@ -150,7 +150,7 @@ static Ref<QivPVModelObject> CreateArms(int characterID) {
 // Shows the arms of a character in front of the camera, as the player sees his own arms.
 void PvPlayerViewer::SetCharacter(int characterID) {
     RemoveArms();
-    const auto arms = CreateArms(characterID);
+    const auto arms = ActivateArms(characterID);
     if (!arms) return;
     _state->armsModel = arms;
     ListenToAnimationEvents(*arms);
