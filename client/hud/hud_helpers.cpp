@@ -78,15 +78,7 @@ void PlaySound(const std::string& name) {
     Define::SoundMgr().PlaySound(name, noSource, kIsFromOtherPlayer);
 }
 
-// Announces the last minute, and ticks in each of the last five seconds. `label` still shows the time of the
-// last update, so that each sound plays only once.
-static void PlayTimeSounds(const Label& label, int secondsLeft, const std::string& newText) {
-    const bool wasLastMinute = label.colour != kWhite;
-    const bool isNewSecond = label.text != newText;
-    const bool isFinalCountdown = secondsLeft > 0 && secondsLeft <= 5;
-    if (secondsLeft == 59 && !wasLastMinute) PlaySound("sound_ann_last_minute");
-    if (isNewSecond && isFinalCountdown) PlaySound("sound_daegi_bang_count");
-}
+static bool IsFinalCountdown(int secondsLeft) { return secondsLeft > 0 && secondsLeft <= 5; }
 
 // Shows the time left in minutes and seconds, with sounds near the end. In the last minute, the label is red
 // and blinks.
@@ -95,9 +87,12 @@ void ShowTime(const Ref<Label>& label, double seconds) {
     constexpr double kMaxSeconds = 24 * 3600;  // much larger numbers don't fit into an int
     const int secondsLeft = static_cast<int>(std::clamp(seconds, 0.0, kMaxSeconds));
     const std::string text = Format("{0} : {1:00}", secondsLeft / 60, secondsLeft % 60);
-    PlayTimeSounds(*label, secondsLeft, text);
-
+    const bool isNewSecond = label->text != text;
+    const bool wasLastMinute = label->colour != kWhite;
     const bool isLastMinute = secondsLeft < 60;
+    if (secondsLeft == 59 && !wasLastMinute) PlaySound("sound_ann_last_minute");
+    if (isNewSecond && IsFinalCountdown(secondsLeft)) PlaySound("sound_daegi_bang_count");
+
     const bool isDimmed = isLastMinute && std::fmod(Now(), 1) >= 0.5;
     label->text = text;
     label->colour = isLastMinute ? kWarningRed : kWhite;

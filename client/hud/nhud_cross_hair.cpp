@@ -283,9 +283,10 @@ void NHUDCrossHair::UpdateBloom(const GamePlayer& me, const WEAPONINFO& weapon, 
     m_nTempShotCount = shots;
 
     float bloom = std::max(m_fCircleRealSize, minBloom);  // the minimum changes with the player's movement
+    const bool hasRecovered = bloom == minBloom;
     if (hasFired)
         bloom = BloomAfterShot(bloom, rules);
-    else if (bloom != minBloom)
+    else if (!hasRecovered)
         bloom = BloomAfterRecovery(bloom, rules);
     m_fCircleRealSize = LimitBloom(bloom, minBloom, weapon);
 }

@@ -94,22 +94,26 @@ bool IsVisible(const glm::vec3& point) {
     return !CastRay(eyes, offset, distance, walls);
 }
 
+// Calls `visit` with the position of each living enemy's eyes. In a raid, the enemies are monsters.
+template <class Visit>
+void VisitEnemyEyes(const GamePlayer& me, const Visit& visit) {
+    constexpr glm::vec3 kMonsterEyeOffset(0, 3, 0);  // from the monster's position
+    for (const auto& [index, player] : hud::Players())
+        if (IsLivingEnemy(me, index, player)) visit(player->GetEyePos());
+    if (!hud::IsMode(ModeIndex_AIRaid)) return;
+    for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList())
+        if (monster && !monster->_isDead) visit(monster->GetPos() + kMonsterEyeOffset);
+}
+
 // Returns the distance of the nearest visible enemy, or nothing if none is visible.
 std::optional<float> NearestVisibleEnemyDistance(const GamePlayer& me) {
-    constexpr glm::vec3 kMonsterEyeOffset(0, 3, 0);  // from the monster's position
-    const glm::vec3 eyes = GameCameraManager::ViewPosition();
+    const glm::vec3 myEyes = GameCameraManager::ViewPosition();
     std::optional<float> nearest;
-    const auto updateNearest = [&](const glm::vec3& position) {
-        const float distance = glm::distance(eyes, position);
+    VisitEnemyEyes(me, [&](const glm::vec3& enemyEyes) {
+        const float distance = glm::distance(myEyes, enemyEyes);
         const bool isNearest = !nearest || distance < *nearest;
-        if (isNearest && IsVisible(position)) nearest = distance;
-    };
-    for (const auto& [index, player] : hud::Players())
-        if (IsLivingEnemy(me, index, player)) updateNearest(player->GetEyePos());
-    if (hud::IsMode(ModeIndex_AIRaid)) {
-        for (const auto& monster : PVE::Manager::Instance().GetLiveNpcList())
-            if (monster && !monster->_isDead) updateNearest(monster->GetPos() + kMonsterEyeOffset);
-    }
+        if (isNearest && IsVisible(enemyEyes)) nearest = distance;
+    });
     return nearest;
 }
 
@@ -138,8 +142,9 @@ static bool HasLearnedAnything(bool withTouch) {
 bool NHUDFirstSteps::HasPlayedWithTouch() { return HasLearnedAnything(/*withTouch=*/true); }
 bool NHUDFirstSteps::HasPlayedWithMouse() { return HasLearnedAnything(/*withTouch=*/false); }
 
-// Starts the tutorial for touch, or for keyboard and mouse, without the steps that the player has learned.
-void NHUDFirstSteps::StartForCurrentControls() {
+// Starts the tutorial again, because touch has other hints than keyboard and mouse. Steps that the player has
+// learned with these controls are skipped.
+void NHUDFirstSteps::RestartForCurrentControls() {
     Hide();
     _previousState.reset();
     _hintTimes = {};
@@ -156,7 +161,7 @@ static bool IsLocalPlayerAlive() {
 // Finds out what the player has learned since the last update, and shows the next hint.
 void NHUDFirstSteps::OnUpdate() {
     const bool hasChangedControls = Controls::Instance().usesTouch != _usesTouch;
-    if (hasChangedControls) StartForCurrentControls();
+    if (hasChangedControls) RestartForCurrentControls();
     if (_learnedSteps == kAllSteps) return;
     if (!IsLocalPlayerAlive()) {
         // Otherwise, the new position and weapons after a respawn would count as actions.
@@ -302,7 +307,6 @@ static bool IsMagazineHalfEmpty(const GamePlayer& me) {
 // because nothing else works without them.
 std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(
     const GamePlayer& me, std::optional<float> visibleEnemyDistance) const {
-    constexpr float kMaxHipFireDistance = 45;  // enemies farther away are hard to hit without sights
     if (!HasLearned(Walk)) return Walk;
     if (!HasLearned(Look)) return Look;
     if (IsWaitingForRoundStart(me)) return {};
@@ -310,8 +314,14 @@ std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHint(
     const bool isEnemyVisible = visibleEnemyDistance.has_value();
     if (!HasLearned(Fire) && isEnemyVisible) return Fire;
     if (!HasLearned(Reload) && IsMagazineHalfEmpty(me)) return Reload;
-    if (!isEnemyVisible) return NextHintOutsideFight(me);
-    const bool needsSights = HasSights(me.CurWeaponInfo()) && *visibleEnemyDistance > kMaxHipFireDistance;
+    return isEnemyVisible ? NextHintInFight(me, *visibleEnemyDistance) : NextHintOutsideFight(me);
+}
+
+// Returns a hint to aim with the gun's sights if the enemy is far away.
+std::optional<NHUDFirstSteps::Step> NHUDFirstSteps::NextHintInFight(const GamePlayer& me,
+                                                                    float enemyDistance) const {
+    constexpr float kMaxHipFireDistance = 45;  // enemies farther away are hard to hit without sights
+    const bool needsSights = HasSights(me.CurWeaponInfo()) && enemyDistance > kMaxHipFireDistance;
     if (needsSights && NeedsBriefHint(Aim)) return Aim;
     return {};
 }

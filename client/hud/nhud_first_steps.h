@@ -19,7 +19,7 @@ public:
     engine::Ref<engine::Label> Text;
     HAS_FIELDS(NHUDFirstSteps)
 
-    void OnInit() override { StartForCurrentControls(); }
+    void OnInit() override { RestartForCurrentControls(); }
     void OnUpdate() override;
 
     // Whether the player has learned anything with touch controls, or with keyboard and mouse.
@@ -50,7 +50,7 @@ private:
         glm::quat viewRotation;
     };
 
-    void StartForCurrentControls();
+    void RestartForCurrentControls();
     static PlayerState CurrentState(const GamePlayer& me);
     void DetectLearnedSteps(const GamePlayer& me, bool isEnemyVisible);
     void DetectActions(const GamePlayer& me, const PlayerState& before, const PlayerState& after);
@@ -60,6 +60,7 @@ private:
     void ResetHintTimers();
     bool HasFiredSinceSpawn() const { return _lastShotTime != 0; }
     std::optional<Step> NextHint(const GamePlayer& me, std::optional<float> visibleEnemyDistance) const;
+    std::optional<Step> NextHintInFight(const GamePlayer& me, float enemyDistance) const;
     std::optional<Step> NextHintOutsideFight(const GamePlayer& me) const;
     bool NeedsHelpFindingEnemies(const GamePlayer& me) const;
     void ShowOrHideHint(std::optional<Step> step);

@@ -95,26 +95,23 @@ void NHUDKillMarkShower::OnKill(int victimIndex, int killerIndex, int weaponItem
     if (isByBomb || !victim || !killer) return;  // the bomb neither counts for a streak nor ends one
     if (hud::IsLocalPlayer(victimIndex)) victim->killStreak = 0;
     if (hud::Mode()->IsSameTeam(*killer, *victim)) return;
-    if (hud::IsLocalPlayer(killerIndex)) {
+    const bool isOwnKill = hud::IsLocalPlayer(killerIndex);
+    if (isOwnKill) {
         ++killer->killStreak;
-        const bool isHeadShot = hitBoxType == static_cast<int>(eHitBoxType::Head);
-        ShowOwnKill(*killer, *victim, isHeadShot);
-    } else if (CompetesWithLocalPlayerForFirstKill(*killer)) {
-        AnnounceIfFirstKill(*killer, victim->strUserName);
+        AddOwnMedals(killer->killStreak, /*isHeadShot=*/hitBoxType == static_cast<int>(eHitBoxType::Head));
     }
+    if (isOwnKill || CompetesWithLocalPlayerForFirstKill(*killer))
+        AnnounceIfFirstKill(*killer, victim->strUserName);
+    if (isOwnKill) StartShowingMedals();
 }
 
-// Shows the medals and the icon for a kill by the local player. If it is the first kill of the match or team,
-// it is announced as well.
-void NHUDKillMarkShower::ShowOwnKill(const Game3rdPlayer& killer, const Game3rdPlayer& victim,
-                                     bool isHeadShot) {
+// Adds the medals and the icon for a kill by the local player. The medals replace those of earlier kills.
+void NHUDKillMarkShower::AddOwnMedals(int killStreak, bool isHeadShot) {
     ClearOwnMedals();
-    Add({.type = std::min(killer.killStreak, static_cast<int>(KillMark_kill_7))});
+    Add({.type = std::min(killStreak, static_cast<int>(KillMark_kill_7))});
     if (isHeadShot) Add({.type = HeadShot});
     if (const auto killIcons = NHUDManager::Find<NHUDKillMarkSaver>())
         killIcons->AddKillMark(isHeadShot ? "icon_aim" : "icon_skull");
-    AnnounceIfFirstKill(killer, victim.strUserName);
-    StartShowingMedals();
 }
 
 // Adds a medal in front of those that wait, because the newest shows first. The medal that is on the screen

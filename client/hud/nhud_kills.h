@@ -48,7 +48,7 @@ private:
     void ShowMedalPicture(const Medal& medal);
     void ShowMedalText(const std::string& text);
     void PlayVoice(const Medal& medal);
-    void ShowOwnKill(const Game3rdPlayer& killer, const Game3rdPlayer& victim, bool isHeadShot);
+    void AddOwnMedals(int killStreak, bool isHeadShot);
     void AnnounceIfFirstKill(const Game3rdPlayer& killer, const std::string& victimName);
     void ClearOwnMedals();
     void Add(const Medal& medal);

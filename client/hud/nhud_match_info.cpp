@@ -50,7 +50,7 @@ void NHUDMatchInfo::ShowRoundResult(int winningTeam, bool teamsSwitchSides) {
     AnimaCo = RunCoroutine(Anima(winningTeam, teamsSwitchSides));
 }
 
-// Makes the result invisible, so that PlayResult can fade it in.
+// Makes the result invisible, so that FadeRoundResultInAndOut can fade it in.
 void NHUDMatchInfo::MakeInvisible() {
     for (const auto& label : {SucceseLabel, DrawLabel, FailedLabel})
         if (label) label->alpha = 0;
@@ -76,8 +76,8 @@ constexpr double kColourSwapStart = 1;
 
 }  // namespace
 
-// Fades the result in and out. If the teams switch sides, an animation of that change is shown, too.
-Coroutine NHUDMatchInfo::PlayResult(int winningTeam, bool teamsSwitchSides) {
+// Shows for some seconds who has won the round and, if the teams switch sides, an animation of that change.
+Coroutine NHUDMatchInfo::FadeRoundResultInAndOut(int winningTeam, bool teamsSwitchSides) {
     constexpr float kBackgroundAlpha = 0.7f;
     const Ref<Label> result = ResultLabel(winningTeam);
     const double startTime = Now();

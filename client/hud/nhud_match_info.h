@@ -30,9 +30,9 @@ private:
     const engine::Ref<engine::Label>& ResultLabel(int winningTeam) const;
     void MakeInvisible();
     engine::Coroutine Anima(int winningTeam, bool teamsSwitchSides) {
-        return PlayResult(winningTeam, teamsSwitchSides);
+        return FadeRoundResultInAndOut(winningTeam, teamsSwitchSides);
     }
-    engine::Coroutine PlayResult(int winningTeam, bool teamsSwitchSides);
+    engine::Coroutine FadeRoundResultInAndOut(int winningTeam, bool teamsSwitchSides);
     engine::Coroutine HoldAndFadeOut(double startTime, engine::Ref<engine::Label> result);
     engine::Coroutine ShowSideChangeAndFadeOut(double startTime, engine::Ref<engine::Label> result);
     engine::Coroutine BlendSideColours(double panelStartTime, float oldColours, float newColours);

@@ -56,9 +56,10 @@ float NameAlpha(bool isInView, const glm::vec3& headPosition) {
 
 bool IsInEnemyTeam(const Game3rdPlayer& player) { return player.team != hud::MyCharacter()->team; }
 
-void SetNameText(const NHUDHpBarProp& plate, const Game3rdPlayer& player) {
+void SetName(const NHUDHpBarProp& plate, const Game3rdPlayer& player, float alpha) {
     SetText(plate.PlayerName, player.strUserName);
     hud::SetColour(plate.PlayerName, IsInEnemyTeam(player) ? hud::kRed : hud::kWhite);
+    if (plate.PlayerName) plate.PlayerName->alpha = alpha;
 }
 
 constexpr float kNameHeight = 22;  // in units of the HUD's layout, like all sizes below
@@ -197,7 +198,7 @@ void NHUDPlayerHpBar::OnUpdate() {
 }
 
 // Shows the player's name over their head, or hides it if the viewer may not see it. The names of near
-// teammates outside the view are shown at the edge of the screen.
+// teammates outside the view are shown at the edge of the screen. `layout` keeps the names from overlapping.
 void NHUDPlayerHpBar::UpdateNamePlate(NHUDHpBarProp& plate, const Game3rdPlayer& player,
                                       const Game3rdPlayer& viewer, NameLayout& layout) const {
     const Ref<SceneObject> nameAnchor = NameAnchorOf(player);
@@ -208,8 +209,7 @@ void NHUDPlayerHpBar::UpdateNamePlate(NHUDHpBarProp& plate, const Game3rdPlayer&
     const bool isVisible = IsNameVisible(player, viewer, isInView);
     plate.Owner().SetActive(isVisible);
     if (!isVisible) return;
-    SetNameText(plate, player);
-    if (plate.PlayerName) plate.PlayerName->alpha = NameAlpha(isInView, position);
+    SetName(plate, player, NameAlpha(isInView, position));
     layout.PlaceName(plate, screenPosition);
 }
 

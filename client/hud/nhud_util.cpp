@@ -180,11 +180,13 @@ void NHUDUtil::CheckAssistAiming(GamePlayer& me) {
     if (!_isEnemyNearCrossHair || _hasDraggedAway) me.ClearAssistAim();
 }
 
-// While the player fires at an enemy, aim assist ignores the colliders of all other characters. Otherwise
-// recoil, or another enemy who runs past, would turn the view to somebody else.
-bool NHUDUtil::CanBeAssistTarget(const AssistCollider& collider) const {
+// Answers whether aim assist can follow the object that a ray has hit. While the player fires at an enemy, only
+// that enemy counts. Otherwise recoil, or another enemy who runs past, would turn the view to somebody else.
+bool NHUDUtil::IsPossibleAssistTarget(SceneObject& object) const {
+    const auto collider = object.FindInAncestors<AssistCollider>();
+    if (!collider) return false;
     const auto& target = _assistTarget.hitBox;
-    return !target || collider.ParentCharacterIndex == target->ParentCharacterIndex;
+    return !target || collider->ParentCharacterIndex == target->ParentCharacterIndex;
 }
 
 // Looks from the camera in this direction for the first character whom aim assist can follow, through all
@@ -199,8 +201,7 @@ Hit NHUDUtil::FindAssistTarget(const glm::vec3& direction, float maxDistance) co
         const Hit hit = CastRay(Cameras::ViewPosition() + unitDirection * travelled, unitDirection,
                                 maxDistance - travelled, filter);
         if (!hit || IsWall(hit)) return {};
-        const auto collider = hit.Object().FindInAncestors<AssistCollider>();
-        if (collider && CanBeAssistTarget(*collider)) return hit;
+        if (IsPossibleAssistTarget(hit.Object())) return hit;
         travelled += hit.distance + kStepPastSurface;  // the next ray starts behind the collider's surface
     }
     return {};

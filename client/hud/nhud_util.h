@@ -39,7 +39,7 @@ private:
     void TargetEnemy(const engine::Hit& hitOnEnemy);
     bool IsDragAwayFromTarget(const glm::vec2& drag) const;
     void UpdateAssistAfterDrag(const glm::vec2& drag);
-    bool CanBeAssistTarget(const AssistCollider& collider) const;
+    bool IsPossibleAssistTarget(engine::SceneObject& object) const;
     void SetAssistTarget(const engine::Ref<HitBox>& hitBox, const glm::vec3& aimPoint);
     void CheckAssistAiming(GamePlayer& me);
     bool IsTargetVisible() const;

@@ -72,6 +72,7 @@ bool GameMode::SendGetDropItem(Game3rdPlayer& sender, int itemUid, eEquipSlot sl
 void GameMode::RequestPickup(const Ref<GameWeaponSlotMgr>& playerWeapons, int itemUid, eEquipSlot slot,
                              bool equip, int price) {
     const Ref<GameMode> mode = this;  // null if the match has ended before the answer arrives
+    // Tells later whether the player has switched weapons, and no longer wants to hold the requested one.
     const int switchCountAtRequest = playerWeapons->weaponSwitchCount;
     _pendingPickup = {
         .uid = itemUid, .price = price, .slot = slot, .weaponSwitchCount = switchCountAtRequest};
@@ -108,17 +109,22 @@ void GameMode::ReceiveWeapon(const GameWeaponSlotMgr& slots, const GrantedWeapon
                             weapon.ammo, weapon.magazineSize, equip);
 }
 
+// Lets the player ask again for a weapon on the ground or for a box of a raid. Only one of them has this uid,
+// and the other call has no effect.
+static void AllowPickupAgain(int itemUid) {
+    DropItemElement::AllowPickupAgain(itemUid);
+    InteractItemElement::AllowPickupAgain(itemUid);
+}
+
 // Ends the wait for an item that the local player has asked for. A granted item is paid. After a refusal, the
-// player can ask for the item again if it is still there.
+// player gets back the weapon that was dropped to make room, and can ask again.
 void GameMode::FinishPickup(int itemUid, bool isGranted) {
     if (!_pendingPickup || _pendingPickup->uid != itemUid) return;
     const PendingPickup pickup = *_pendingPickup;
     _pendingPickup.reset();
     if (isGranted) return SpendPoints(pickup.price);
     RequestDroppedWeaponBack(pickup);
-    // The uid belongs either to a weapon on the ground or to a box of a raid; the other call has no effect.
-    DropItemElement::AllowPickupAgain(itemUid);
-    InteractItemElement::AllowPickupAgain(itemUid);
+    AllowPickupAgain(itemUid);
 }
 
 // The server has refused a new weapon. If the local player has dropped the old weapon to make room, requests

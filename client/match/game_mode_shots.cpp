@@ -25,7 +25,7 @@ constexpr float kMarkOffset = 0.01f;  // distance of a decal from its wall, so t
 constexpr float kBodyRadius = 0.9f;
 
 // Each team's hit boxes have a layer of their own, so that shots can ignore those of teammates.
-bool IsHitBox(const SceneObject& object) {
+bool IsInHitBoxLayer(const SceneObject& object) {
     const Layers& layers = World::current->layers;
     return object.layer == layers.IndexOf("HitBox_BL") || object.layer == layers.IndexOf("HitBox_GR");
 }
@@ -55,7 +55,7 @@ AttackRayResult GameMode::CheckAttackRay(const glm::vec3& start, const glm::vec3
     result.object = &object;
     result.hitLayer = object.layer;
     result.hitTag = object.tag;
-    const auto hitBox = IsHitBox(object) ? object.Get<HitBox>() : nullptr;
+    const auto hitBox = IsInHitBoxLayer(object) ? object.Get<HitBox>() : nullptr;
     if (hitBox) StoreHitPlayer(result, *hitBox);
     return result;
 }
@@ -109,14 +109,13 @@ namespace {
 
 // The point at which a bullet comes nearest to the local player's camera, seen from above.
 struct NearestPoint {
-    float distanceFromStart = 0;  // along the bullet's path; negative if the bullet flies away
+    float distanceAlongPath = 0;  // from the bullet's start; negative if the bullet flies away
     float horizontalDistanceToCamera = 0;
     glm::vec3 point{0};
 };
 
-// Finds the point at which a bullet comes nearest to the camera, seen from above. `direction` has a length
-// of about 1. If the bullet flies away from the camera, the point is behind `start`. Returns null if the
-// bullet flies vertically.
+// Finds the point at which a bullet comes nearest to the camera, seen from above, because the local player's
+// body counts as an upright cylinder. Returns null if the bullet flies vertically.
 std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, const glm::vec3& direction,
                                                      const glm::vec3& cameraPosition) {
     const glm::vec2 horizontalDirection(direction.x, direction.z);
@@ -125,19 +124,19 @@ std::optional<NearestPoint> FindNearestPointToCamera(const glm::vec3& start, con
     const bool isVertical = horizontalLength < 1e-3f;
     if (isVertical) return std::nullopt;
     // `horizontalDirection` isn't a unit vector, because bullets also fly up and down.
-    const float distanceFromStart =
+    const float distanceAlongPath =
         glm::dot(toCamera, horizontalDirection) / (horizontalLength * horizontalLength);
     return NearestPoint{
-        .distanceFromStart = distanceFromStart,
-        .horizontalDistanceToCamera = glm::distance(toCamera, horizontalDirection * distanceFromStart),
-        .point = start + direction * distanceFromStart};
+        .distanceAlongPath = distanceAlongPath,
+        .horizontalDistanceToCamera = glm::distance(toCamera, horizontalDirection * distanceAlongPath),
+        .point = start + direction * distanceAlongPath};
 }
 
 // Whether a bullet passes through the local player's body, which is an upright cylinder around the eyes. A
 // bullet that starts inside the cylinder, or flies away from it, doesn't count.
 bool PassesThroughLocalPlayer(const NearestPoint& nearestToEyes, const glm::vec3& eyes) {
     constexpr float kHeightAboveEyes = 0.4f, kHeightBelowEyes = 4;
-    const bool isBodyAhead = nearestToEyes.distanceFromStart > kBodyRadius;
+    const bool isBodyAhead = nearestToEyes.distanceAlongPath > kBodyRadius;
     const bool isWithinRadius = nearestToEyes.horizontalDistanceToCamera < kBodyRadius;
     const float height = nearestToEyes.point.y;
     const bool isAtBodyHeight = height < eyes.y + kHeightAboveEyes && height > eyes.y - kHeightBelowEyes;
@@ -162,7 +161,7 @@ std::optional<AttackRayResult> FindHitOnLocalPlayer(const AttackRayResult& rayHi
     const auto nearest = FindNearestPointToCamera(start, direction, eyes);
     if (!nearest || !PassesThroughLocalPlayer(*nearest, eyes)) return std::nullopt;
     // The direction comes from the shooter's message, so its length may not be exactly 1.
-    const float distanceToBody = nearest->distanceFromStart * glm::length(direction);
+    const float distanceToBody = nearest->distanceAlongPath * glm::length(direction);
     const bool endsBeforeBody = rayHit.IsHit && distanceToBody >= glm::distance(start, rayHit.point);
     if (endsBeforeBody) return std::nullopt;
     return MakeHitOnBody(nearest->point - direction * kBodyRadius, direction);

@@ -427,7 +427,6 @@ bool LobbyRoundResultUI::ShowResult() {
     const auto& result = GameMode::LastMatchResult();
     if (!result) return false;
     const std::vector<UserGameResult>& playerResults = result->PlayerResults();
-    const auto& rewards = result->Rewards();
     if (playerResults.empty())  // the table is shown without rows
         QivLog::LogError(" *** [ LobbyRoundResult.Show ] ugrl Count is Zero ");
     // The table asks LobbyEventManager which events have increased the rewards.
@@ -435,7 +434,7 @@ bool LobbyRoundResultUI::ShowResult() {
     _currentResultViewer = FindResultTable(LastMatch::Instance().mode);
     if (!_currentResultViewer) return false;
     _currentResultViewer->Setup();
-    _currentResultViewer->SetupRewardView(rewards);
+    _currentResultViewer->SetupRewardView(result->Rewards());
     _currentResultViewer->Show(playerResults, result->winTeam);
     SetActive(_uiRoot, true);
     return true;

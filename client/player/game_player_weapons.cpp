@@ -383,10 +383,12 @@ Hit GamePlayer::FindEnemyInFrontOfBlade(const glm::vec3& eye, const glm::vec3& a
 
 namespace {
 
-// Returns whether one hit is nearer to the eye than another. Hit::distance doesn't tell that for hits of
-// searches that started at different positions.
-bool IsNearerToEye(const Hit& hit, const Hit& other, const glm::vec3& eye, const glm::vec3& aimDirection) {
-    return glm::dot(hit.point - eye, aimDirection) < glm::dot(other.point - eye, aimDirection);
+// Returns whether the blade reaches a wall or an object before it reaches an enemy. Hit::distance can't be
+// compared, because the two searches started at different positions.
+bool IsSurfaceHitFirst(const Hit& surface, const Hit& enemy, const glm::vec3& eye, const glm::vec3& aim) {
+    if (!surface) return false;
+    if (!enemy) return true;
+    return glm::dot(surface.point - eye, aim) < glm::dot(enemy.point - eye, aim);
 }
 
 }  // namespace
@@ -399,9 +401,7 @@ bool GamePlayer::TryHitWithKnife(const WEAPONINFO& weapon) {
     const glm::vec3 eye = Cameras::ViewPosition(), aimDirection = AimRotation() * kForward;
     const Hit enemyHit = FindEnemyInFrontOfBlade(eye, aimDirection, range);
     const Hit surfaceHit = CastRay(eye, aimDirection, range, wallsAndBreakables);
-    const bool isSurfaceNearest =
-        surfaceHit && (!enemyHit || IsNearerToEye(surfaceHit, enemyHit, eye, aimDirection));
-    if (isSurfaceNearest) {
+    if (IsSurfaceHitFirst(surfaceHit, enemyHit, eye, aimDirection)) {
         HitSurfaceWithKnife(surfaceHit, aimDirection);
         return true;
     }

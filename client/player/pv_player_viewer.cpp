@@ -135,20 +135,27 @@ void PvPlayerViewer::ChangePVModel(int characterID) {
     SetCharacter(characterID);
 }
 
+// Activates the loaded model of a character's arms. Returns null if there is none.
+static Ref<QivPVModelObject> ActivateArms(int characterID) {
+    const auto* character = QivData::GameData::FindCharacter(characterID);
+    if (!character) return nullptr;
+    const auto object = Define::QivPVModelFactory().GetPVModel(character->PVModel);
+    if (!object) return nullptr;
+    object->SetActive(true);
+    const auto arms = object->Get<QivPVModelObject>();
+    if (!arms) QivLog::LogError(" *** [PvPlayerViewer.SetCharacter] no arms in " + character->PVModel);
+    return arms;
+}
+
 // Shows the arms of a character in front of the camera, as the player sees his own arms.
 void PvPlayerViewer::SetCharacter(int characterID) {
     RemoveArms();
-    const auto* character = QivData::GameData::FindCharacter(characterID);
-    const auto armsObject = character ? Define::QivPVModelFactory().GetPVModel(character->PVModel) : nullptr;
-    if (!armsObject) return;
-    armsObject->SetActive(true);
-    const auto armsModel = armsObject->Get<QivPVModelObject>();
-    if (!armsModel)
-        return QivLog::LogError(" *** [PvPlayerViewer.SetCharacter] no arms in " + character->PVModel);
-    _state->armsModel = armsModel;
-    ListenToAnimationEvents(*armsModel);
-    Cameras::Instance().AttachPVModel(*armsObject);
-    armsObject->SetLocalPose({});  // exactly at the camera
+    const auto arms = ActivateArms(characterID);
+    if (!arms) return;
+    _state->armsModel = arms;
+    ListenToAnimationEvents(*arms);
+    Cameras::Instance().AttachPVModel(arms->Owner());
+    arms->Owner().SetLocalPose({});  // exactly at the camera
 }
 
 // The animation clips of the arms contain events, by which the game knows when a magazine is in the gun, or
@@ -464,6 +471,11 @@ void PvPlayerViewer::ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, b
     const bool isFovImmediate = prevZoomStep == kSecondZoom || isImmediate;
     SetZoomCameraFov(weapon, kFirstZoom, isFovImmediate);  // the camera that shows the world
     SetPVModelCameraFov(weapon, isFovImmediate);           // the camera that shows the arms
+    MoveArmsToEye(weapon, isImmediate);
+}
+
+// Moves the arms so that the player looks along the weapon's sights.
+void PvPlayerViewer::MoveArmsToEye(const WEAPONINFO& weapon, bool isImmediate) {
     if (isImmediate)
         PlaceArms(weapon.ZoomPos, weapon.ZoomRot);
     else
@@ -586,7 +598,7 @@ void PvPlayerViewer::StartMovingArms(const glm::vec3& position, const glm::quat&
 
 // Moves the arms smoothly to a position in front of the camera, for as long as their current animation takes.
 Coroutine PvPlayerViewer::MoveArms(glm::vec3 targetPosition, glm::quat targetRotation) {
-    co_await NextFrame();  // An animation that was requested in this frame starts in the next one.
+    co_await NextFrame();  // until then, CurrentAnimationSeconds would measure the previous animation
     const Ref<QivPVModelObject> arms = _state->armsModel;
     if (!arms) co_return;
     const glm::vec3 startPosition = _state->armsPosition;

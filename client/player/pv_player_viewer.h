@@ -87,6 +87,7 @@ private:
     void ShowArms(bool isShown);
     void ShowNormalView(const WEAPONINFO& weapon);
     void ShowFirstZoom(const WEAPONINFO& weapon, int prevZoomStep, bool isImmediate);
+    void MoveArmsToEye(const WEAPONINFO& weapon, bool isImmediate);
     void ReplaceArmsByScope();
     static void HideCrossHair();
     void SetZoomCameraFov(const WEAPONINFO& weapon, int toZoomStep, bool isImmediate);

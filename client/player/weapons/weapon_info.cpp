@@ -15,7 +15,7 @@ const std::string& WEAPONINFO::SoundOf(eAnimationSoundEvent event) const {
 bool WEAPONINFO::HasZoom() const { return !(tGunAttributes.iZoomAttr & GUN_ZOOM::eNoZoom); }
 bool WEAPONINFO::HasScope() const { return tGunAttributes.iZoomAttr & GUN_ZOOM::eFullZoom; }
 
-// Returns flags for what the gun does on a left click, on a right click, when zooming, or when reloading.
+// Returns the gun's flags of one type: those of GUN_LEFTCLICK, GUN_RIGHTCLICK, GUN_ZOOM or GUN_RELOAD.
 int WEAPONINFO::GetGunAttribute(GunAttributeType type) const {
     switch (type) {
         case eGunTypeLeftClick:
