@@ -39,7 +39,7 @@ FriendService::FriendService(ServerContext& server, Methods& methods) : server_(
     SendChanges();
 }
 
-ANS_LOGIN FriendService::LogIn(Connection& connection, const REQ_LOGIN& request) {
+buddy::ANS_LOGIN FriendService::LogIn(Connection& connection, const buddy::REQ_LOGIN& request) {
     const std::string &playerKey = request.UKey, &name = request.Nickname();
     JoinHub(server_.players, connection, Hub::Buddy, playerKey, name);
     return {};
