@@ -16,7 +16,7 @@
 //       "properties": { … }, "item": { … },    columns of the tables WeaponProperties and ItemInfoTable
 //       "offers": [ { "ID": 50, "Price": 700 } ],    in the shop
 //       "gunSound": {
-//         "weight": 0.5, "blastHertz": 760, …    describes the shot, like Shot in tools/synthesiser.cpp
+//         "weight": 0.5, "blastHertz": 760, …    describes the shot, see Gunshot in tools/synthesiser.cpp
 //         "reload": "magazine",                  the instrument "reload_magazine" plays the sound of a reload
 //         "handlingNote": "A4",                  for a reload and an empty magazine; lower for heavy guns
 //         "layers": [ … ], "play": [ … ], "echoDelays": [ … ] },     added to the shot, see content/sounds
