@@ -2,8 +2,8 @@
 // that the packer knows: rows of tables, texts, shapes, models, photos and sounds.
 //
 //     { "itemId": 1110000100,                  the weapon's own id has no first digit
-//       "like": "rifle",                       the parent: its model, sound and properties are used where
-//                                              this file has none, but not its "item" and "offers"
+//       "like": "rifle",                       the parent: its properties are used where this file has none,
+//                                              also its model and sound, but only as a whole
 //       "name": { "en": …, "br": … }, "description": { … },
 //       "model": {
 //         "body": shapes,
@@ -16,7 +16,8 @@
 //       "properties": { … }, "item": { … },    columns of the tables WeaponProperties and ItemInfoTable
 //       "offers": [ { "ID": 50, "Price": 700 } ],    in the shop
 //       "gunSound": {
-//         "weight": 0.5, "blastHertz": 760, …    describes the shot, see Gunshot in tools/synthesiser.cpp
+//         "weight": 0.5, "blastHertz": 760, …    describes the shot, see Gunshot in tools/synthesiser.cpp;
+//                                                without "weight" there is no bang
 //         "reload": "magazine",                  the instrument "reload_magazine" plays the sound of a reload
 //         "handlingNote": "A4",                  for a reload and an empty magazine; lower for heavy guns
 //         "layers": [ … ], "play": [ … ], "echoDelays": [ … ] },     added to the shot, see content/sounds
