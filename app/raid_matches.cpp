@@ -792,8 +792,8 @@ private:
         return position;
     }
 
-    // Of the positions on a circle around the player, returns the one that is farthest from its nearest
-    // monster. Returns null if none has a greater distance than `currentMonsterDistance`.
+    // Returns the position on a circle around the player that is farthest from its nearest monster, or null
+    // if even that position isn't farther away than `currentMonsterDistance`.
     static std::optional<glm::vec3> FindRetreatPosition(const glm::vec3& playerPosition,
                                                         float currentMonsterDistance) {
         constexpr int kDirectionCount = 12;

@@ -179,7 +179,7 @@ void DrawWithoutSceneObjects(benchmark::State& state) {
         const glm::quat bodyPartRotation = AxisAngle({0, 1, 0}, ++degrees);
         FillWithBoxesAndCharacters(scene, bodyPartRotation, drawList);
         renderer.Draw(drawList, target);
-        glFinish();  // so that the GPU's time is measured, too
+        glFinish();  // waits for the GPU, whose time is measured, too
     }
 }
 BENCHMARK(DrawWithoutSceneObjects)

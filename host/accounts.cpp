@@ -387,7 +387,8 @@ void Accounts::RenameBackupIfItHasOtherPlayers(const fs::path& backup) {
 void Accounts::BackUp() {
     const fs::path backup = BackupPathFor(file_), temporaryFile = backup.string() + ".new";
     std::error_code ignored;
-    fs::remove(temporaryFile, ignored);  // of an interrupted backup: "VACUUM INTO" refuses existing files
+    // An interrupted backup may have left the temporary file, and "VACUUM INTO" refuses existing files.
+    fs::remove(temporaryFile, ignored);
     try {
         database_.Run("VACUUM INTO ?", {std::string_view(temporaryFile.native())});
         // Other users of this machine must not read the secret keys of the players.

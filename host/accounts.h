@@ -71,7 +71,7 @@ struct Account {
     std::int64_t missionsRenewedOn = 0;
     std::int64_t dailyRewardsShownOn = 0;
     int lastRewardedLevel = 1;              // the highest level whose reward the player has
-    std::vector<std::string> usedCoupons;   // their codes
+    std::vector<std::string> usedCoupons;   // codes of coupons that the player has redeemed
     std::int64_t lastTrainingEnd = 0;       // end of the last match against bots, in seconds since 1970
     std::vector<std::string> knownDevices;  // ids of devices that have used the password, the latest last
     std::vector<std::int64_t> newestReadMailUids = std::vector<std::int64_t>(3);  // by mail box

@@ -52,7 +52,7 @@ ANS_BUDDY_LIST FriendService::ListContacts(Player& player, const REQ_BUDDY_LIST&
     bool hasRecommendations = false;
     for (const auto& [otherId, state] : server_.friends.RelationsFrom(player.account.id)) {
         const auto info = MakeBuddyInfo(otherId, state);
-        if (!info) continue;  // his account can't be read
+        if (!info) continue;  // the other player's account can't be read
         contacts.push_back(*info);
         if (state == kRecommended) hasRecommendations = true;
     }
@@ -139,7 +139,7 @@ std::vector<QivBuddyInfo> FriendService::RecommendPlayers(Player& player) {
         server_.friends.RemoveAllWithState(ownId, kRecommended);
         for (const std::int64_t otherId : ChooseRecommendations(ownId)) {
             const auto info = MakeBuddyInfo(otherId, kRecommended);
-            if (!info) continue;  // his account can't be read
+            if (!info) continue;  // the other player's account can't be read
             server_.friends.SetState(ownId, otherId, kRecommended);
             recommended.push_back(*info);
         }

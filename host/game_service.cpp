@@ -507,7 +507,7 @@ void GameService::StartWaitInTraining(Player& player) {
 
 void GameService::EnterRoomWithOthers(Player& player, Room& room) {
     StopWaitingForOthers(player);
-    const bool isAlreadyThere = player.room == &room;  // he waits there to join the running match
+    const bool isAlreadyThere = player.room == &room;  // waiting to join the running match
     if (!isAlreadyThere) EnterRoom(player, room);
 }
 

@@ -523,7 +523,7 @@ Task<> HubServer::RunCall(ClientPtr client, HubCall call) {
                 const bool hasWorkRun =
                     co_await RunInBackgroundIfConnected(client, std::move(result.backgroundWork));
                 if (!hasWorkRun) {
-                    client->ForgetCall(call.id);  // so that it runs when the client reconnects and repeats it
+                    client->ForgetCall(call.id);  // the call runs when the client reconnects and repeats it
                     co_return;
                 }
                 break;
@@ -539,7 +539,7 @@ HubServer::CallResult HubServer::RunHandlerOnce(ClientConnection& client, const 
     client.StartQueueingMessages();  // the client gets the answer before the handler's other messages
     try {
         const auto answer = handler_.Call(client, ToLower(call.hub), call.method, argument);
-        client.backgroundResult.reset();  // it was for this call only
+        client.backgroundResult.reset();  // the result was for this call only
         client.AnswerCallAndSendQueuedMessages(call.id, answer);
         return {.outcome = CallOutcome::Answered};
     } catch (NeedsBackgroundWork& interruption) {

@@ -449,8 +449,8 @@ private:
         return renderer_->Render(settings, sceneBytes)->ToPng();
     }
 
-    static constexpr const char* kScreenshotName = "photo";  // of each screenshot's scene and bundle
-    // For shapes that give their colours directly, and not by names from a palette.
+    static constexpr const char* kScreenshotName = "photo";  // name of each screenshot's scene and bundle
+    // Stands for the palette of shapes that give their colours directly.
     static constexpr const JsonNode* kNoPalette = nullptr;
     static constexpr const JsonNode* kNoSurfaceMaterial = nullptr;
 

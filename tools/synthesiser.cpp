@@ -960,7 +960,7 @@ constexpr std::size_t kDelayLineCount = 8;
 
 // Creates the delay lines for a reverb that is heard for `reverbSeconds`.
 std::array<DelayLine, kDelayLineCount> MakeDelayLines(float reverbSeconds) {
-    // These are primes, so that the echoes of different lines rarely coincide.
+    // The lengths are primes, so that the echoes of different lines rarely coincide.
     constexpr std::array<std::size_t, kDelayLineCount> kLengthsInSamples{743,  887,  1031, 1187,
                                                                          1361, 1523, 1693, 1877};
     constexpr float kFinalVolume = 0.001f;  // what is left of a sound at the end of the reverb
@@ -1043,7 +1043,7 @@ float MaxWindowLoudness(const StereoBuffer& mix, std::size_t windowLengthInSampl
     constexpr float kBassHertz = 200;
     Filter highPassFilter;
     highPassFilter.Set(kBassHertz, kFlatResonance);
-    double windowSumOfSquares = 0;  // of the window that ends at sample i
+    double windowSumOfSquares = 0;  // sum over the window that ends at sample i
     double maxWindowSumOfSquares = 0;
     std::vector<float> squares(mix.left.size());
     for (std::size_t i = 0; i < squares.size(); ++i) {

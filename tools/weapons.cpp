@@ -459,7 +459,7 @@ private:
         AddLayersAndNotes(gunSound, synthesiserSound);
         // The bang itself, without the layers, notes and echoes.
         synthesiserSound["shot"] = ShotDescription(gunSound);
-        // So that the notes are timed in seconds.
+        // With this tempo, a beat lasts a second, so the notes are timed in seconds.
         synthesiserSound["tempo"] = JsonNode::MakeNumber(kOneBeatPerSecond);
         return synthesiserSound;
     }
@@ -513,7 +513,7 @@ private:
     const Weapon& weapon_;
     const JsonNode& defaults_;
     const Weapon* parent_;
-    const int sourceLine_;  // of the weapon in its file; error messages name the lines of all nodes
+    const int sourceLine_;  // the weapon's line in its file, for error messages
     std::vector<GeneratedFile> generatedFiles_;
 };
 

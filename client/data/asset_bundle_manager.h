@@ -55,7 +55,7 @@ public:
 
     // Call one of these after each failed try, before asking whether to try again.
     static void CountFailedTry(const std::string& bundleName);
-    static void CountFailedTries();  // of all bundles that couldn't be opened
+    static void CountFailedTries();  // counts one for each bundle that couldn't be opened
 
     // Whether another try makes sense: always while the server can't be reached, but only a few times if the
     // server doesn't have the bundle.

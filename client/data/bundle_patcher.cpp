@@ -164,7 +164,7 @@ std::vector<DownloadFileSettingInfo> DataTables() {
         OptionalTableFile("json/RewardInfoTable_Client.json", &GameData::SetRewardInfoTable),
         OptionalTableFile("json/ZombieRewardTable_Client.json", &GameData::SetZombieRewordInfoTable),
         OptionalTableFile("json/PVEMapData.json", &MapTool::DataV2::MapDataManager::LoadDone,
-                          /*emptyTable=*/"{}"),  // one object; the others are lists
+                          /*emptyTable=*/"{}"),  // this file contains an object, and the other files lists
     };
 }
 

@@ -605,7 +605,7 @@ Coroutine PvPlayerViewer::MoveArms(glm::vec3 targetPosition, glm::quat targetRot
     const glm::quat startRotation = _state->armsRotation;
     const double startTime = World::current->clock.realTime;
     const double duration = CurrentAnimationSeconds(arms);
-    while (arms) {  // they can be removed during the move
+    while (arms) {  // the arms can be removed during the move
         const float progress = TransitionProgress(startTime, duration);
         _state->armsPosition = Lerp(startPosition, targetPosition, progress);
         _state->armsRotation = Nlerp(startRotation, targetRotation, progress);

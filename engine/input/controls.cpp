@@ -165,8 +165,8 @@ static bool MustWaitForNextFrame(const TouchEvent& event, const std::vector<int>
 // waits for the next one, so that even the shortest tap is noticed.
 void Controls::UpdateFingers() {
     PrepareFingersForNewFrame();
-    std::vector<int> changedFingers;        // that came down or were lifted in this frame
-    std::vector<TouchEvent> waitingEvents;  // for the next frame
+    std::vector<int> changedFingers;        // ids of fingers that came down or were lifted in this frame
+    std::vector<TouchEvent> waitingEvents;  // events that are left for the next frame
     for (const TouchEvent& event : queuedTouchEvents_) {
         // The pointer moves even if the event has to wait, so that it doesn't lag behind the finger.
         pointerPosition_ = event.position;

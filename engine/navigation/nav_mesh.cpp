@@ -426,7 +426,7 @@ void NavMesh::TileBuilder::RasterizeTriangle(std::size_t triangleIndex, rcHeight
     const glm::vec3& b = Vertex(triangleIndex, 1);
     const glm::vec3& c = Vertex(triangleIndex, 2);
     const unsigned char area = IsTooSteep(a, b, c) ? RC_NULL_AREA : RC_WALKABLE_AREA;
-    // Of two surfaces that are at most `walkableClimb` apart, the walkable one counts.
+    // If two surfaces are at most `walkableClimb` apart, the walkable one counts.
     const bool isAdded =
         rcRasterizeTriangle(&context, &a.x, &b.x, &c.x, area, heightfield, config.walkableClimb);
     ThrowUnless(isAdded);
@@ -584,7 +584,7 @@ std::vector<NavMesh::TileData> NavMesh::BuildTilesInParallel(const std::vector<g
         }
     };
     std::vector<std::future<void>> threads;
-    // One thread less is started, because the calling thread builds tiles, too.
+    // The calling thread builds tiles, too, so one thread less is started.
     for (std::size_t i = 1; i < std::min(kBuildThreadCount, tilePositions.size()); ++i)
         threads.push_back(std::async(std::launch::async, buildNextTiles));
     buildNextTiles();

@@ -38,7 +38,7 @@ struct HubPacket {
     std::string groupsToken;  // the groups to which this client belongs, encoded by the server
 
     std::string closeReason;
-    bool isTransportInitialised = false;  // so the client can request "start"
+    bool isTransportInitialised = false;  // whether the client can request "start"
     bool closesConnection = false;        // the server ends the connection for good
     bool requestsReconnect = false;       // the client shall restore the connection over a new socket
     std::vector<HubTransport::Event> events;

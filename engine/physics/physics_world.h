@@ -70,7 +70,7 @@ struct BulletRigidBody {
     btCompoundShape compoundShape;
     btRigidBody bulletBody;
     glm::vec3 centreOfMass{0, 0, 0};    // in the space of the object
-    float inscribedSphereRadius = 0;    // of a sphere that fits into the body, for PreventTunnelling()
+    float inscribedSphereRadius = 0;    // radius of a sphere inside the body, for PreventTunnelling()
     unsigned lastTransformVersion = 0;  // the object's TransformVersion() when the simulation last moved it
     Pose previousPose, latestPose;      // after the last two physics steps
     bool isSimulated = false;           // false for kinematic bodies
@@ -192,7 +192,7 @@ private:
     std::vector<BulletCollider*> collidersToSync_;  // all except static ones that have reached their position
     std::vector<BulletRigidBody*> rigidBodies_;
     std::vector<CharacterJoint*> joints_;
-    ColliderPairs contacts_, triggerOverlaps_;  // that touched in the last physics step
+    ColliderPairs contacts_, triggerOverlaps_;  // colliders that touched in the last physics step
     unsigned long lastId_ = 0;
     // In Bullet's world, the colliders on these layers are up to date, unless an object has moved since the
     // last SyncTransforms().

@@ -49,7 +49,7 @@ public:
         std::array<glm::vec4, 3> meshToWorld = kIdentityMatrix;  // row by row
         std::uint32_t colour = 0xffffffff;                       // 0xaabbggrr
         std::uint32_t highlight = 0;  // a colour that is blended over the surface by its alpha
-        struct Style {                // one vector in the shader
+        struct Style {                // the shader gets these values as a vector
             float shading = kLit;
             float additive = 0;           // 1 adds the colour to the background, instead of hiding it
             float depthFadeDistance = 0;  // smoke fades out within this many metres in front of a surface

@@ -54,7 +54,7 @@ std::size_t CountIndices(const StaticBatch::IndicesByKind& indicesByKind) {
 glm::ivec2 ChooseSkyGrid(const glm::vec3& sunDirection) {
     constexpr glm::ivec2 kFineGrid(24, 32), kCoarseGrid(6, 20);
     constexpr float kMinSunCosine = 0.3f;         // 73 degrees
-    const float cosineToCentre = sunDirection.z;  // of the angle between the sun and the centre of the view
+    const float cosineToCentre = sunDirection.z;  // cosine of the sun's angle to the view's centre
     return cosineToCentre > kMinSunCosine ? kFineGrid : kCoarseGrid;
 }
 

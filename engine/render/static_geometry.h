@@ -123,8 +123,8 @@ private:
         auto operator<=>(const CullingKey&) const = default;
     };
     struct MeshFace {
-        std::span<const std::uint32_t> indices;  // of a triangle, or of two that form a rectangle
-        float width;  // of the first triangle, in metres; the sides of details are narrow
+        std::span<const std::uint32_t> indices;  // vertices of a triangle or of two that form a rectangle
+        float width;  // metres across the first triangle; the sides of details are narrow
         CullingKey cullingKey;
 
         bool IsRectangle() const { return indices.size() == 6; }

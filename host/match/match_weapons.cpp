@@ -855,7 +855,8 @@ bool Match::CanPickUp(const Fighter& fighter, const DroppedWeapon& weapon, int s
 // Puts a weapon from the ground into a slot of the fighter, with the rounds that are left in it. The old
 // weapon of that slot is gone.
 EquipWeaponInfo Match::ReplaceWeapon(Fighter& fighter, int slot, const DroppedWeapon& dropped) const {
-    const bool hasSameWeapon = fighter.FindWeapon(dropped.item) != nullptr;  // then both share their rounds
+    // Two weapons of the same kind share their rounds.
+    const bool hasSameWeapon = fighter.FindWeapon(dropped.item) != nullptr;
     if (!hasSameWeapon) fighter.ammo[dropped.item] = 0;
     fighter.ammo[dropped.item] += dropped.magazine + dropped.reserve;
     fighter.magazineAmmo[dropped.item] = dropped.magazine;

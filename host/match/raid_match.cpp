@@ -756,7 +756,7 @@ ANS_PLAYER_REVIVAL RaidMatch::HandleRevivalDecision(Fighter& fighter, const REQ_
     const bool isRevived = decision == kPaysCoin && TryPayForRevival(fighter);
     const bool isRefused = decision != kDeclines && !isRevived;
     if (isRefused) answer.SetResultCode(eRtn_ShopItem_Not_Enough_Goods);
-    answer.RaidCoin = fighter.player->account.Balance(eFixedItem::Revival_coin);  // those that are left
+    answer.RaidCoin = fighter.player->account.Balance(eFixedItem::Revival_coin);  // coins that are left
     return answer;
 }
 
@@ -886,7 +886,7 @@ ANS_INTRUSION_LOADING_END RaidMatch::Join(Player& player, int team) {
     if (phase_ == Phase::Ready) throw RetryLater();  // the first stage starts in a moment
     Fighter& fighter = AddReturningFighter(player, team);
     const bool hasMonsterController = FindByIndex(monsterControllerIndex_) != nullptr;
-    if (!hasMonsterController) SetMonsterController(fighter);  // his client moves the monsters
+    if (!hasMonsterController) SetMonsterController(fighter);  // the player's client moves the monsters
     ReviveOrOfferRevival(fighter);
     SendOpenedBoxes(player);
     ANS_INTRUSION_LOADING_END answer;

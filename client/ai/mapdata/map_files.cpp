@@ -6,11 +6,13 @@ std::filesystem::path RaidMapFolder() { return std::filesystem::current_path() /
 
 namespace {
 
-// These two functions return whether the bracket at `index` begins or ends an empty list or object.
-// PrettyPrintJson() writes such a pair of brackets without a line break between them.
+// Returns whether the bracket at `index` begins an empty list or object, which PrettyPrintJson() writes
+// without a line break.
 bool BeginsEmptyBlock(const std::string& json, std::size_t index) {
     return json[index + 1] == '}' || json[index + 1] == ']';
 }
+
+// Returns whether the bracket at `index` ends an empty list or object.
 bool EndsEmptyBlock(const std::string& json, std::size_t index) {
     return json[index - 1] == '{' || json[index - 1] == '[';
 }

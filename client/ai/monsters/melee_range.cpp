@@ -124,7 +124,7 @@ enum class Approach { Walk, Leap, LeapThroughPlayer, WalkThenLeap };
 
 struct AttackRoute {
     Approach approach;
-    glm::vec3 destination;  // of the walk or the leap
+    glm::vec3 destination;  // where the monster walks or leaps
 };
 
 // Returns whether `position` isn't where the monster already is, and the monster can attack from there.

@@ -255,9 +255,9 @@ bool AttendanceEventUI::Show() {
     return wasHidden;
 }
 
-// There are two events. In the weekly one, days follow the calendar and can be missed. In the accumulated
-// one, the next day begins only after a claim. Fills both tabs, and opens the weekly one, unless it is empty
-// or only the accumulated one has a reward for today.
+// Fills the tabs of the weekly and of the accumulated event. Opens the weekly tab, unless it is empty or only
+// the accumulated event has a reward for today. The days of the weekly event follow the calendar and can be
+// missed. In the accumulated event, the next day begins only after a claim.
 void AttendanceEventUI::ShowEvents() {
     Attendance().MarkSeen();
     const auto weeklyRewards = Attendance().GetweeklyEventData();

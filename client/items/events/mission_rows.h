@@ -15,7 +15,8 @@ struct MissionInfo;
 // The reward in a mission's row. A click claims it once the mission's goal is reached.
 class MissionUIItem : public InventoryUiItem {
 public:
-    // One object for each MissionInfo::eState. Only the object for the mission's state is visible.
+    // Objects that show the mission's state, by MissionInfo::eState. Only the one for the present state is
+    // visible.
     std::vector<engine::Ref<engine::SceneObject>> _missionItemState;
     HAS_FIELDS(MissionUIItem)
 
@@ -45,7 +46,8 @@ private:
 // A double click on the cell runs _doubleClickEvent.
 class MissionUIGoods : public engine::Component {
 public:
-    // One object for each MissionInfo::eState. Only the object for the mission's state is visible.
+    // Objects that show the mission's state, by MissionInfo::eState. Only the one for the present state is
+    // visible.
     std::vector<engine::Ref<engine::SceneObject>> _missionItemState;
     engine::Ref<engine::Sprite> _icon;
     engine::Ref<UILabelEx> _name;

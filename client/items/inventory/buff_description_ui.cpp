@@ -41,7 +41,7 @@ void BuffDescriptionUI::Init(int buffID) {
 // Replaces the lines below `listRoot` by the buffs of an item, and returns how many there are.
 int BuffDescriptionUI::ShowBuffsOfItem(int itemID, const Ref<SceneObject>& listRoot,
                                        const Ref<BuffDetailToopTip>& toolTip) {
-    if (toolTip) toolTip->Hide();  // it may describe a buff of the last item
+    if (toolTip) toolTip->Hide();  // the tooltip may describe a buff of the previous item
     UiElementPool<BuffDescriptionUI> lines;
     lines.InitPool(listRoot);  // reuses the lines that are already there
     lines.DisableObjects();

@@ -23,7 +23,7 @@ private:
     bool _wasShown = false;  // the tooltip starts hidden, unless Show() was called before OnCreated()
 };
 
-// One line in an item's list of buffs.
+// A line in an item's list of buffs.
 class BuffDescriptionUI : public engine::Component {
 public:
     engine::Ref<UILabelEx> _buffExplain;

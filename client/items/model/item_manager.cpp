@@ -482,7 +482,7 @@ void ItemManager::RequestNewItemMarks(engine::Handler<> onStored) {
         inventoryNewUIDList = answer.NewItemList;
         onStored();
     };
-    constexpr const char* kAnswerName = "ANS_INVENTORY_NEW_ITEM";  // its struct is spelled differently
+    constexpr const char* kAnswerName = "ANS_INVENTORY_NEW_ITEM";  // the struct's name has a typo
     Manager::Request<ANS_INVETORY_NEW_ITEM>(eHubType::lobby, kAnswerName, REQ_INVENTORY_NEW_ITEM(),
                                             {this, onAnswer}, Manager::kBlockInput);
 }

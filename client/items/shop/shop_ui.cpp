@@ -336,7 +336,7 @@ bool IsPaidWith(const Shop::Offer& offer, eFixedItem currency) {
 // further.
 bool ShopUi::TopCategoryAllows(const Offer& offer) const {
     if (_currentTopCategory == Billing) return SellsCurrency(offer);
-    if (_currentTopCategory == PremiumItem) return true;  // its middle categories select the offers
+    if (_currentTopCategory == PremiumItem) return true;  // the middle category selects the offers
     if (!SellsNonPremiumItem(offer)) return false;
     if (_currentTopCategory == NewItem) return offer.IsNew == 1;
     if (_currentTopCategory == GoldItem) return IsPaidWith(offer, kGold);

@@ -27,7 +27,7 @@ Rect ToPixels(const Rect& area, const Pose& pose, const glm::vec2& offset) {
 
 // What the widgets of an object inherit from its parent objects.
 struct VisibleWidget::InheritedState {
-    Widget* parentWidget = nullptr;  // of the parent or, if that has none, of the nearest object around it
+    Widget* parentWidget = nullptr;  // the widget of the nearest object around this one that has a widget
     int depth = 0;
     float alpha = 1;
     glm::vec2 buttonOffset{0, 0};
