@@ -547,16 +547,13 @@ void LobbyService::TranslateMail(MailMessage& mail, const std::string& language)
 // Returns one page of a mail box, in the player's language. Listing the first page marks the box as read.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
     const int box = request.Box();
-    const int lastListedUid = request.LastMailNumber();  // of the previous page; 0 for the first page
+    const int lastListedUid = request.LastMailNumber();  // the previous page ended with this mail
     std::vector<MailMessage> mails =
         server_.accounts.ListMails(player.account.id, box, server_.UnixTime(), lastListedUid);
     // Before the mails count as read, so that the client still shows the box as unread.
     const std::vector<int> unreadBoxes = server_.accounts.BoxesWithUnreadMail(player.account);
     const bool isFirstPage = lastListedUid <= 0;
-    if (isFirstPage) {
-        MarkBoxAsRead(player, box, mails);
-        player.listedMails[box].clear();  // the client begins a new list
-    }
+    if (isFirstPage) BeginList(player, box, mails);
     RememberListedPage(player, box, mails);
     for (MailMessage& mail : mails) {
         ReplaceItemWithGoldIfOwnedForever(player, mail);
@@ -567,16 +564,13 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
 
 // Returns one page of the notes that other players have sent. Listing the first page marks them as read.
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
-    const int lastListedUid = request.LastNoteNumber();  // of the previous page; 0 for the first page
+    const int lastListedUid = request.LastNoteNumber();  // the previous page ended with this note
     std::vector<NoteMessage> notes =
         server_.accounts.ListNotes(player.account.id, server_.UnixTime(), lastListedUid);
     // Before the notes count as read, so that the client still shows their box as unread.
     const std::vector<int> unreadBoxes = server_.accounts.BoxesWithUnreadMail(player.account);
     const bool isFirstPage = lastListedUid <= 0;
-    if (isFirstPage) {
-        MarkBoxAsRead(player, kNotes, notes);
-        player.listedMails[kNotes].clear();  // the client begins a new list
-    }
+    if (isFirstPage) BeginList(player, kNotes, notes);
     RememberListedPage(player, kNotes, notes);
     return PageAnswer<ANS_NOTEBOX_LIST>(std::move(notes), unreadBoxes);
 }
@@ -591,6 +585,13 @@ void LobbyService::MarkBoxAsRead(Player& player, std::size_t box, const std::vec
     if (box < newestReadUids.size() && newestUid > newestReadUids[box])
         server_.TryChangeAccount(player, "can't save which mails a player has read",
                                  [&] { newestReadUids[box] = newestUid; });
+}
+
+// Marks a mail box as read, and forgets which of its mails the client showed before.
+template <class Mail>
+void LobbyService::BeginList(Player& player, int box, const std::vector<Mail>& firstPage) {
+    MarkBoxAsRead(player, static_cast<std::size_t>(box), firstPage);
+    player.listedMails[box].clear();
 }
 
 // Remembers which mails or notes the client shows, because DeleteMails() must not delete others, which the

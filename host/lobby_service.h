@@ -75,6 +75,8 @@ private:
     template <class Mail>
     void MarkBoxAsRead(Player& player, std::size_t box, const std::vector<Mail>& firstPage);
     template <class Mail>
+    void BeginList(Player& player, int box, const std::vector<Mail>& firstPage);
+    template <class Mail>
     void RememberListedPage(Player& player, int box, const std::vector<Mail>& page);
     Account RequireNoteReceiver(const Player& sender, const std::string& receiverName);
 
