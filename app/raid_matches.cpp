@@ -792,8 +792,8 @@ private:
         return position;
     }
 
-    // Returns the position on a circle around the player that is farthest from its nearest monster, or null
-    // if even that position isn't farther away than `currentMonsterDistance`.
+    // Returns the reachable position on a circle around the player that is farthest from its nearest monster.
+    // Returns null if none is farther from its nearest monster than `currentMonsterDistance`.
     static std::optional<glm::vec3> FindRetreatPosition(const glm::vec3& playerPosition,
                                                         float currentMonsterDistance) {
         constexpr int kDirectionCount = 12;

@@ -547,7 +547,7 @@ void LobbyService::TranslateMail(MailMessage& mail, const std::string& language)
 // Returns one page of a mail box, in the player's language. Listing the first page marks the box as read.
 ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST& request) {
     const int box = request.Box();
-    const int lastListedUid = request.LastMailNumber();  // the previous page ended with this mail
+    const int lastListedUid = request.LastMailNumber();  // last mail of the previous page, or 0
     std::vector<MailMessage> mails =
         server_.accounts.ListMails(player.account.id, box, server_.UnixTime(), lastListedUid);
     // Before the mails count as read, so that the client still shows the box as unread.
@@ -564,7 +564,7 @@ ANS_MAILBOX_LIST LobbyService::ListMails(Player& player, const REQ_MAILBOX_LIST&
 
 // Returns one page of the notes that other players have sent. Listing the first page marks them as read.
 ANS_NOTEBOX_LIST LobbyService::ListNotes(Player& player, const REQ_NOTEBOX_LIST& request) {
-    const int lastListedUid = request.LastNoteNumber();  // the previous page ended with this note
+    const int lastListedUid = request.LastNoteNumber();  // last note of the previous page, or 0
     std::vector<NoteMessage> notes =
         server_.accounts.ListNotes(player.account.id, server_.UnixTime(), lastListedUid);
     // Before the notes count as read, so that the client still shows their box as unread.

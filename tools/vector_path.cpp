@@ -182,7 +182,7 @@ private:
             case 'A':
                 return ReadAndAddArc(isRelative);
             case 'Z':
-                if (subPaths_.empty()) ThrowBadCommand(command);  // no path is open that could be closed
+                if (subPaths_.empty()) ThrowBadCommand(command);  // no path has begun yet
                 return ClosePath();
             default:
                 ThrowBadCommand(command);

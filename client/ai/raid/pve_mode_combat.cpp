@@ -148,7 +148,7 @@ void PVEMode::EndControlOfCharacter(const Player& localPlayer, int killerWeaponI
 
 void PVEMode::OnRecevieSetPlayerOut(int charIndex) {
     GameMode::OnRecevieSetPlayerOut(charIndex);
-    if (_gameHud) UpdateRanks();  // null if the player leaves while the match loads
+    if (_gameHud) UpdateRanks();  // null while the match loads
 }
 
 // ---- revival ----
